@@ -1,0 +1,58 @@
+import { mkdtemp, readFile, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { AppLog, parseLogLines } from './app-log'
+
+let logPath: string
+beforeEach(async () => {
+  logPath = join(await mkdtemp(join(tmpdir(), 'app-log-')), 'deep', 'app-log.jsonl')
+})
+const open = () => new AppLog({ logPath, now: () => 1, flushDelayMs: 60_000 })
+const written = async () => parseLogLines(await readFile(logPath, 'utf8')).map((e) => e.message)
+
+test('a new run starts from the tail of the last one and skips broken lines', async () => {
+  const first = open()
+  for (let i = 0; i <= 200; i++) first.info('app', `m${i}`)
+  first.flushSync()
+  await writeFile(logPath, '{"ts":1,"level":"debug","scope":"a","message":"x"}\n{ half\n', {
+    flag: 'a',
+  })
+  const second = open()
+  second.warn('app', 'new', { a: 1 })
+  const recent = second.getRecent()
+  expect(recent).toHaveLength(200)
+  expect(recent[0]?.message).toBe('m2')
+  expect(recent.at(-1)).toEqual({
+    ts: 1,
+    level: 'warn',
+    scope: 'app',
+    message: 'new',
+    detail: '{"a":1}',
+  })
+})
+
+test('each entry is written once, also when the quit interrupts a write', async () => {
+  const log = open()
+  log.info('app', 'a')
+  const flushing = log.flushAsync()
+  log.info('app', 'b')
+  log.flushSync()
+  await flushing
+  await log.flushAsync()
+  expect(await written()).toEqual(['a', 'b'])
+})
+
+test('only a file above the limit is rotated', async () => {
+  const log = open()
+  log.info('app', 'a')
+  log.flushSync()
+  await writeFile(logPath, ' '.repeat(524_288))
+  log.info('app', 'b')
+  log.flushSync()
+  expect(await written()).toEqual(['b'])
+  log.info('app', 'c')
+  await log.flushAsync()
+  expect(await written()).toEqual(['c'])
+  expect(await readFile(`${logPath}.1`, 'utf8')).toContain('"b"')
+})

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { gone } from '../../test/processes'
+import { runProcess } from './run-process'
+
+const node = (code: string, options = {}) => runProcess(process.execPath, ['-e', code], options)
+
+test('answers output, exit code and input', async () => {
+  const result = await node(
+    'process.stdin.on("data", d => { process.stdout.write(d); console.error("é"); process.exitCode = 3 })',
+    { input: 'привет' },
+  )
+  expect(result).toMatchObject({ code: 3, stdout: 'привет', stderr: 'é\n', timedOut: false })
+})
+
+test('a time limit ends the child and what it started', async () => {
+  let pid = 0
+  const result = await node(
+    `const c = require("child_process").spawn(process.execPath, ["-e", "setInterval(()=>{},1e3)"]);
+     console.log(c.pid); setInterval(()=>{},1e3)`,
+    { timeoutMs: 700, onOutput: (text: string) => (pid = Number(text)) },
+  )
+  expect(result.timedOut).toBe(true)
+  expect(pid).toBeGreaterThan(0)
+  await gone(pid)
+})
+
+test('output beyond the limit is dropped and said', async () => {
+  const result = await node('process.stdout.write("x".repeat(1e6))', { maxOutputBytes: 1000 })
+  expect(result).toMatchObject({ code: 0, truncated: true })
+  expect(result.stdout).toHaveLength(1000)
+})
+
+test('a missing program rejects', async () => {
+  await expect(runProcess('/no/such/program', [])).rejects.toThrow('ENOENT')
+})

@@ -1,0 +1,82 @@
+import { randomBytes } from 'node:crypto'
+import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
+import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+
+// Every store of the data directory writes through here: a reader, or the next
+// start after a crash, finds the old file or the new one, never half of either.
+
+const queues = new Map<string, Promise<void>>()
+const temporaryName = (path: string) =>
+  `${path}.${process.pid}-${randomBytes(4).toString('hex')}.tmp`
+
+export interface WriteOptions {
+  /** File permission bits; secrets pass 0o600. */
+  mode?: number
+}
+
+/** Replaces a file whole. Writes to one path run one after the other, in call order. */
+export function writeStoreFile(
+  path: string,
+  content: string | Uint8Array,
+  options: WriteOptions = {},
+): Promise<void> {
+  const previous = queues.get(path) ?? Promise.resolve()
+  const write = previous.catch(() => {}).then(() => replaceFile(path, content, options))
+  queues.set(path, write)
+  const forget = () => {
+    if (queues.get(path) === write) queues.delete(path)
+  }
+  write.then(forget, forget)
+  return write
+}
+
+async function replaceFile(path: string, content: string | Uint8Array, { mode }: WriteOptions) {
+  const temporary = temporaryName(path)
+  await mkdir(dirname(path), { recursive: true })
+  try {
+    const file = await open(temporary, 'wx', mode)
+    try {
+      await file.writeFile(content)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+/** The same for the few moments that can't wait, such as the quit. */
+export function writeStoreFileSync(
+  path: string,
+  content: string,
+  { mode }: WriteOptions = {},
+): void {
+  const temporary = temporaryName(path)
+  mkdirSync(dirname(path), { recursive: true })
+  try {
+    const file = openSync(temporary, 'wx', mode)
+    try {
+      const bytes = Buffer.from(content)
+      for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at)
+      fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
+    renameSync(temporary, path)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+/** Moves a file that can't be parsed out of the way, so that nothing overwrites it. Answers its new name. */
+export function setAsideSync(path: string, now = new Date()): string {
+  const stamp = now.toISOString().replace(/[:.]/g, '-')
+  const aside = `${path}.damaged-${stamp}-${randomBytes(2).toString('hex')}`
+  renameSync(path, aside)
+  return aside
+}

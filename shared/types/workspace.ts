@@ -1,0 +1,80 @@
+export type LinkedTaskMode = 'isolated' | 'inPlace'
+export type RepoRole = 'main' | 'linked'
+
+export interface LinkedTaskRepo {
+  name: string
+  role: RepoRole
+  sourcePath: string
+  repoRoot: string
+  workPath: string
+  branch: string | null
+  baseRef?: string
+  managed: boolean
+  sourceWasDirty?: true
+}
+
+export interface LinkedTask {
+  setId: string
+  setName: string
+  mode: LinkedTaskMode
+  repos: LinkedTaskRepo[]
+}
+
+interface WorkspaceBase {
+  id: string
+  name: string
+  path: string
+  createdAt: number
+  lastActiveAt: number
+  color: string
+}
+
+export interface FolderWorkspace extends WorkspaceBase {
+  kind: 'folder'
+}
+
+export interface WorktreeWorkspace extends WorkspaceBase {
+  kind: 'worktree'
+  repoRoot: string
+  branch?: string
+  baseRef?: string
+  sourceWasDirty?: boolean
+  /** We made the worktree and remove it with the tab; an adopted one is kept. */
+  managed?: boolean
+  taskPrompt?: string
+}
+
+export interface RepoSetWorkspace extends WorkspaceBase {
+  kind: 'repoSet'
+  linkedTask: LinkedTask
+}
+
+export type Workspace = FolderWorkspace | WorktreeWorkspace | RepoSetWorkspace
+
+export interface WorkspaceRemoveResult {
+  worktreeRemoved?: boolean
+  preservedWorktreePaths?: string[]
+}
+
+export interface CreateTabOptions {
+  name?: string
+  sourceWorkspaceId?: string
+  forkSessionPath?: string
+  taskPrompt?: string
+  startVell?: boolean
+}
+
+export interface WorkspaceActivity {
+  state: 'needs-approval' | 'working' | 'completed' | 'failed'
+  since: number
+}
+
+/** By workspace id; a workspace at rest is absent. */
+export type WorkspaceActivityMap = Record<string, WorkspaceActivity>
+
+/** What a click on a notification asks the page to open. */
+export interface WorkspaceActivationIntent {
+  workspaceId: string
+  sessionPath?: string
+  runtimeId?: string
+}

@@ -1,0 +1,123 @@
+// The lines of a session file. The agents write them; we only read, and cheap
+// substring tests go before every parse, since files run to many megabytes.
+
+export type SessionRecord = Record<string, unknown>
+
+export interface SessionHeader {
+  id: string
+  parentSession: string | null
+  cwd: string | null
+}
+
+export const METADATA_ENTRY_TYPES: ReadonlySet<string> = new Set([
+  'session',
+  'model_change',
+  'thinking_level_change',
+  'session_info',
+  'title',
+  'label',
+])
+export const CUSTOM_ENTRY_TYPE = 'custom'
+export const QOR_SESSION_EXIT_CUSTOM_TYPE = 'session_exit'
+export const SESSION_INFO_MARKER = '"session_info"'
+
+export const PLANNING_PREAMBLE_OPENING = 'You are in read-only planning mode.'
+export const PLANNING_PREAMBLE_SENTINEL = 'User request:'
+export const MAX_PREVIEW_CHARS = 120
+
+export const isRecord = (value: unknown): value is SessionRecord =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Undefined for a line that is not JSON. */
+export function parseLine(line: string): unknown {
+  try {
+    return JSON.parse(line.trim())
+  } catch {
+    return undefined
+  }
+}
+
+function recordOfType(line: string, type: string): SessionRecord | undefined {
+  if (!line.includes(`"${type}"`)) return undefined
+  const value = parseLine(line)
+  return isRecord(value) && value.type === type ? value : undefined
+}
+
+const nonBlank = (value: unknown): string | null =>
+  typeof value === 'string' ? value.trim() || null : null
+
+export function sessionHeaderFromLine(line: string): SessionHeader | undefined {
+  const record = recordOfType(line, 'session')
+  if (typeof record?.id !== 'string') return undefined
+  return {
+    id: record.id,
+    parentSession: typeof record.parentSession === 'string' ? record.parentSession : null,
+    cwd: typeof record.cwd === 'string' && record.cwd ? record.cwd : null,
+  }
+}
+
+/** Undefined when the line is no name record, null when it clears the name. */
+export function sessionInfoNameFromLine(line: string): string | null | undefined {
+  const record = recordOfType(line, 'session_info')
+  return record && nonBlank(record.name)
+}
+
+export function titleNameFromLine(line: string): string | null | undefined {
+  const record = recordOfType(line, 'title')
+  return record && nonBlank(record.title)
+}
+
+export function isUserMessageRecord(value: unknown): boolean {
+  return (
+    isRecord(value) &&
+    value.type === 'message' &&
+    isRecord(value.message) &&
+    value.message.role === 'user'
+  )
+}
+
+export function userMessageText(value: unknown): string | null {
+  if (!isUserMessageRecord(value)) return null
+  const { content } = (value as { message: SessionRecord }).message
+  if (typeof content === 'string') return nonBlank(content)
+  if (!Array.isArray(content)) return null
+  const texts = content.flatMap((block) =>
+    isRecord(block) && block.type === 'text' && typeof block.text === 'string' ? [block.text] : [],
+  )
+  return nonBlank(texts.join(' '))
+}
+
+/** Whether a parsed line is part of a conversation, and not mere bookkeeping. */
+export function isContentRecord(value: unknown): boolean {
+  if (!isRecord(value) || typeof value.type !== 'string') return true
+  if (value.type === CUSTOM_ENTRY_TYPE) return value.customType !== QOR_SESSION_EXIT_CUSTOM_TYPE
+  return !METADATA_ENTRY_TYPES.has(value.type)
+}
+
+/** The user's own words out of a prompt that was wrapped for plan mode. */
+export function stripInjectedPreamble(text: string): string {
+  if (!text.startsWith(PLANNING_PREAMBLE_OPENING)) return text
+  const at = text.indexOf(PLANNING_PREAMBLE_SENTINEL)
+  if (at < 0) return text
+  return text.slice(at + PLANNING_PREAMBLE_SENTINEL.length).trim() || text
+}
+
+export function sessionPreview(text: string): string | null {
+  const flat = text.replace(/\s+/g, ' ').trim()
+  if (!flat) return null
+  // Enough UTF-16 units for the characters that we keep, and one more.
+  const characters = [...flat.slice(0, (MAX_PREVIEW_CHARS + 1) * 2)]
+  if (characters.length <= MAX_PREVIEW_CHARS) return flat
+  return `${characters.slice(0, MAX_PREVIEW_CHARS).join('')}…`
+}
+
+/** The records of a text, in order; lines that are no JSON object are passed over. */
+export function parseSessionLines(text: string): SessionRecord[] {
+  const records: SessionRecord[] = []
+  for (const line of text.split('\n')) {
+    if (!line.trim()) continue
+    const value = parseLine(line)
+    if (isRecord(value)) records.push(value)
+  }
+  return records
+}

@@ -1,0 +1,45 @@
+import { isAbsolute, join, relative, resolve } from 'node:path'
+
+export type SessionEngine = 'vell' | 'qor'
+
+const homeDir = () => process.env.HOME ?? process.env.USERPROFILE ?? ''
+
+export function getVellAgentDir(): string {
+  return process.env.VELL_CODING_AGENT_DIR || join(homeDir(), '.vell', 'agent')
+}
+
+function getQorAgentDir(): string {
+  return process.env.QOR_CODING_AGENT_DIR || join(homeDir(), '.qor', 'agent')
+}
+
+export const getSessionsRoot = (): string => join(getVellAgentDir(), 'sessions')
+export const getQorSessionsRoot = (): string => join(getQorAgentDir(), 'sessions')
+
+/** The Vell root first; one entry when both agents share a home. */
+export function getSessionRoots(): string[] {
+  return [...new Set([getSessionsRoot(), getQorSessionsRoot()])]
+}
+
+/** True for the folder itself too. Compares names only: resolve links first where they matter. */
+export function isPathWithin(path: string, folder: string): boolean {
+  const below = relative(resolve(folder), resolve(path))
+  return below === '' || !(isAbsolute(below) || below.startsWith('..'))
+}
+
+export function engineForSessionPath(path: string): SessionEngine | undefined {
+  if (isPathWithin(path, getSessionsRoot())) return 'vell'
+  if (isPathWithin(path, getQorSessionsRoot())) return 'qor'
+  return undefined
+}
+
+export const isWithinSessionRoots = (path: string): boolean =>
+  engineForSessionPath(path) !== undefined
+
+/** The agent that wrote the session which these start options reopen or fork. */
+export function engineForBoundSession(options: {
+  sessionPath?: string | null
+  forkSessionPath?: string | null
+}): SessionEngine | undefined {
+  const path = options.forkSessionPath || options.sessionPath
+  return path ? engineForSessionPath(path) : undefined
+}

@@ -1,26 +1,4 @@
-import type { AgentEngineKind, AgentMessage, VellStatus } from './agent'
-
-/** An open session tab together with its agent process. */
-export interface SessionRuntimeInfo extends VellStatus {
-  runtimeId: string
-  workspaceId: string
-  sessionPath: string | null
-  sessionId: string | null
-  activity: 'working' | 'needs-approval' | 'completed' | 'failed' | null
-  active: boolean
-  promptRefusal?: string
-  closed?: true
-}
-
-export interface SessionRuntimeCloseResult {
-  runtimeId: string
-  workspaceId: string
-  sessionPath: string | null
-  replacementSessionPath: string | null
-  empty: boolean
-  appCreated: boolean
-  deleted: boolean
-}
+import type { AgentEngineKind, AgentMessage } from './agent'
 
 export interface LaunchTaskOptions {
   workspaceId: string

@@ -1,3 +1,5 @@
+import type { VellStatus } from './agent'
+
 export type LinkedTaskMode = 'isolated' | 'inPlace'
 export type RepoRole = 'main' | 'linked'
 
@@ -64,8 +66,32 @@ export interface CreateTabOptions {
   startVell?: boolean
 }
 
+export type SessionRuntimeActivity = 'working' | 'needs-approval' | 'completed' | 'failed'
+
+/** An open session tab together with its agent process. */
+export interface SessionRuntimeInfo extends VellStatus {
+  runtimeId: string
+  workspaceId: string
+  sessionPath: string | null
+  sessionId: string | null
+  activity: SessionRuntimeActivity | null
+  active: boolean
+  promptRefusal?: string
+  closed?: true
+}
+
+export interface SessionRuntimeCloseResult {
+  runtimeId: string
+  workspaceId: string
+  sessionPath: string | null
+  replacementSessionPath: string | null
+  empty: boolean
+  appCreated: boolean
+  deleted: boolean
+}
+
 export interface WorkspaceActivity {
-  state: 'needs-approval' | 'working' | 'completed' | 'failed'
+  state: SessionRuntimeActivity
   since: number
 }
 

@@ -46,12 +46,12 @@ export interface WorktreeWorkspace extends WorkspaceBase {
   taskPrompt?: string
 }
 
-export interface RepoSetWorkspace extends WorkspaceBase {
+export interface LinkedTaskWorkspace extends WorkspaceBase {
   kind: 'repoSet'
   linkedTask: LinkedTask
 }
 
-export type Workspace = FolderWorkspace | WorktreeWorkspace | RepoSetWorkspace
+export type Workspace = FolderWorkspace | WorktreeWorkspace | LinkedTaskWorkspace
 
 export interface WorkspaceRemoveResult {
   worktreeRemoved?: boolean

@@ -28,7 +28,7 @@ export const i18n = createInstance({
 })
 i18n.init()
 
-function translateIn(language: string | undefined): Translate {
+function createTranslate(language?: string): Translate {
   return (key, values = {}) => {
     const { lng = language, count, ...rest } = values
     return i18n.t(key, {
@@ -41,6 +41,15 @@ function translateIn(language: string | undefined): Translate {
   }
 }
 
-export const t: Translate = translateIn(undefined)
+export const t: Translate = createTranslate()
 /** For the log, which is in English whatever the user reads. */
-export const tEnglish: Translate = translateIn(SOURCE_LANGUAGE)
+export const tEnglish: Translate = createTranslate(SOURCE_LANGUAGE)
+
+const translators = new Map<string, Translate>()
+
+/** One function a language, for callers that compare it to see whether texts changed. */
+export function translateIn(language: string): Translate {
+  const known = translators.get(language) ?? createTranslate(language)
+  translators.set(language, known)
+  return known
+}

@@ -1,0 +1,35 @@
+import { renderToStaticMarkup } from 'react-dom/server'
+import { afterEach, expect, test } from 'vitest'
+import { I18nProvider, i18n, RichText, useTranslation } from './i18n'
+
+afterEach(() => i18n.changeLanguage('en'))
+
+function Probe() {
+  return <p>{useTranslation().t('common.save')}</p>
+}
+
+test('components show texts in the current language', () => {
+  const draw = () =>
+    renderToStaticMarkup(
+      <I18nProvider>
+        <Probe />
+      </I18nProvider>,
+    )
+  expect(draw()).toBe('<p>Save</p>')
+  i18n.changeLanguage('en-XA')
+  expect(draw()).toBe('<p>[Šáṽé ~~]</p>')
+})
+
+test('markup of a text becomes elements, markup in a value stays text', () => {
+  const html = renderToStaticMarkup(
+    <I18nProvider>
+      <RichText
+        text="app.updateBanner.available"
+        values={{ latestVersion: '<strong>2</strong>', currentVersion: '1' }}
+        elements={{ strong: <strong className="version" /> }}
+      />
+    </I18nProvider>,
+  )
+  expect(html).toContain('<strong class="version">v&lt;strong&gt;2&lt;/strong&gt;</strong>')
+  expect(html).toContain('v1')
+})

@@ -1,0 +1,88 @@
+import {
+  promptRanWithoutAgent,
+  promptRefusal,
+  promptResultRefusal,
+  reportsNoAgentRun,
+  reportsPromptOutcome,
+} from '../../shared/prompt-outcome'
+import type { AgentEvent } from '../../shared/types/agent'
+import type { RuntimeTable, SessionRuntimeEntry } from './runtime-table'
+
+/** Ends a prompt that started no agent run. A refusal stays with the runtime for its chat to show. */
+function settleRunlessPrompt(
+  table: RuntimeTable,
+  entry: SessionRuntimeEntry,
+  refusal: { reason: string } | null | undefined,
+): void {
+  entry.runlessPromptRuns = null
+  if (!refusal) {
+    table.setActivity(entry, 'completed')
+    return
+  }
+  entry.lastActiveAt = Date.now()
+  entry.info = { ...entry.info, activity: 'failed', promptRefusal: refusal.reason }
+  table.push(entry)
+}
+
+/** Sends a task's first prompt and settles it when it starts no run; a run settles itself. */
+export async function sendTaskPrompt(
+  table: RuntimeTable,
+  entry: SessionRuntimeEntry,
+  message: string,
+): Promise<void> {
+  const { manager } = entry
+  entry.lastActiveAt = Date.now()
+  const runsAtSend = entry.agentRunStarts
+  const reportsOutcome = reportsPromptOutcome(manager.getEngineKind())
+  if (reportsOutcome) entry.runlessPromptRuns = runsAtSend
+
+  const reply = await manager.sendCommand({ type: 'prompt', message })
+  if (!table.has(entry)) return
+  if (reportsOutcome && entry.runlessPromptRuns === null) return
+
+  const refusal = promptRefusal(reply)
+  if (refusal) return settleRunlessPrompt(table, entry, refusal)
+  if (entry.agentRunStarts !== runsAtSend) return
+  if (promptRanWithoutAgent(reply)) return settleRunlessPrompt(table, entry, null)
+  if (reportsOutcome) return
+
+  const state = await manager.sendCommand({ type: 'get_state' })
+  if (!table.has(entry) || entry.agentRunStarts !== runsAtSend) return
+  if (reportsNoAgentRun(state)) settleRunlessPrompt(table, entry, null)
+}
+
+const BLOCKING_DIALOGS = new Set(['select', 'confirm', 'input', 'editor'])
+
+/** Derives a runtime's activity from what its agent says. */
+export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntry): void {
+  const { manager } = entry
+  // A closed tab's agent may still speak while it ends.
+  const on = (name: string, react: (event: AgentEvent) => void) =>
+    manager.on(name, (event: AgentEvent) => {
+      if (table.has(entry)) react(event)
+    })
+
+  on('status-change', () => {
+    const { status } = manager.getStatus()
+    if (status === 'running' && entry.info.activity === 'failed') {
+      entry.info = { ...entry.info, activity: null }
+    }
+    table.push(entry)
+  })
+  on('startup-phase', () => table.push(entry))
+  on('agent_start', () => {
+    entry.agentRunStarts++
+    const { promptRefusal: _, ...info } = entry.info
+    entry.info = info
+    table.setActivity(entry, 'working')
+  })
+  on('agent_end', () => table.setActivity(entry, 'completed'))
+  on('prompt_result', (event) => {
+    if (entry.runlessPromptRuns !== entry.agentRunStarts) return
+    settleRunlessPrompt(table, entry, promptResultRefusal(event))
+  })
+  on('extension_ui_request', (event) => {
+    if (BLOCKING_DIALOGS.has(String(event.method))) table.setActivity(entry, 'needs-approval')
+  })
+  on('exit', () => table.setActivity(entry, 'failed'))
+}

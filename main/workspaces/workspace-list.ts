@@ -1,0 +1,94 @@
+import { homedir } from 'node:os'
+import { t } from '../../shared/i18n'
+import type { Workspace } from '../../shared/types/workspace'
+import type { VellRpcManager } from '../agent/process-manager'
+import { getGuiDataPath } from '../base/data-dir'
+import { FileService } from '../files/file-service'
+import { WorkspaceFile } from './workspace-file'
+
+const WORKSPACE_COLORS = [
+  '#3b82f6',
+  '#ef4444',
+  '#22c55e',
+  '#eab308',
+  '#a855f7',
+  '#ec4899',
+  '#06b6d4',
+  '#f97316',
+  '#6366f1',
+  '#14b8a6',
+]
+
+export const newWorkspaceId = (): string =>
+  `ws-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
+
+/** The workspaces in the order of their making, each with its own agent manager and file service. */
+export class WorkspaceList {
+  records: Workspace[] = []
+  activeId: string | null = null
+  readonly managers = new Map<string, VellRpcManager>()
+  readonly fileServices = new Map<string, FileService>()
+  private nextColorIndex = 0
+  private readonly file = new WorkspaceFile(getGuiDataPath('workspaces.json'), () => ({
+    workspaces: this.records,
+    activeWorkspaceId: this.activeId,
+  }))
+
+  constructor(private readonly createManager: () => VellRpcManager) {}
+
+  async load(): Promise<void> {
+    const { workspaces, activeWorkspaceId } = await this.file.load()
+    this.records = workspaces
+    this.activeId = activeWorkspaceId
+    for (const { id, path } of workspaces) this.equip(id, path)
+  }
+
+  save(): Promise<void> {
+    return this.file.save()
+  }
+
+  find(workspaceId: string | null | undefined): Workspace | undefined {
+    return this.records.find(({ id }) => id === workspaceId)
+  }
+
+  require(workspaceId: string): Workspace {
+    const workspace = this.find(workspaceId)
+    if (!workspace) throw new Error(t('errors.workspace.notFound', { workspaceId }))
+    return workspace
+  }
+
+  /** What every new record starts with, whatever its kind. */
+  newRecord(name: string, path: string, id = newWorkspaceId()) {
+    const now = Date.now()
+    const color = WORKSPACE_COLORS[this.nextColorIndex++ % WORKSPACE_COLORS.length] as string
+    return { id, name, path, createdAt: now, lastActiveAt: now, color }
+  }
+
+  append<T extends Workspace>(workspace: T): T {
+    this.records.push(workspace)
+    this.equip(workspace.id, workspace.path)
+    return workspace
+  }
+
+  drop(workspaceId: string): void {
+    this.records = this.records.filter(({ id }) => id !== workspaceId)
+  }
+
+  /** Points the workspace's file, diff and git panels at another folder. */
+  replaceFileService(workspaceId: string, folder: string): void {
+    this.dropFileService(workspaceId)
+    this.fileServices.set(workspaceId, new FileService(folder, homedir()))
+  }
+
+  dropFileService(workspaceId: string): void {
+    const service = this.fileServices.get(workspaceId)
+    service?.stopWatching()
+    service?.stopGitWatching()
+    this.fileServices.delete(workspaceId)
+  }
+
+  private equip(workspaceId: string, folder: string): void {
+    if (!this.managers.has(workspaceId)) this.managers.set(workspaceId, this.createManager())
+    if (!this.fileServices.has(workspaceId)) this.replaceFileService(workspaceId, folder)
+  }
+}

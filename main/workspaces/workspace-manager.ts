@@ -1,0 +1,436 @@
+import { existsSync } from 'node:fs'
+import { t, tEnglish } from '../../shared/i18n'
+import { pathsEqual } from '../../shared/paths'
+import type { VellStartOptions } from '../../shared/types/agent'
+import type { FileChangeEvent } from '../../shared/types/files'
+import type { RepoSet } from '../../shared/types/git'
+import type {
+  CreateTabOptions,
+  LinkedTaskMode,
+  SessionRuntimeInfo,
+  Workspace,
+  WorkspaceRemoveResult,
+  WorktreeWorkspace,
+} from '../../shared/types/workspace'
+import { VellRpcManager } from '../agent/process-manager'
+import { agentResourcePath, awaitVellAgentInstalled } from '../agent/shipped-release'
+import { appLog } from '../base/app-log'
+import type { FileService } from '../files/file-service'
+import { failureDetail, removeLinkedTaskCheckouts } from '../git/linked-task-checkouts'
+import { removeGitWorktree } from '../git/worktrees'
+import { workspaceTrustStore } from '../settings/workspace-trust'
+import { AgentManagers, type ManagerListener } from './agent-managers'
+import { LinkedTasks } from './linked-tasks'
+import { deleteRepoMap, REPO_MAP_ENV, REPO_SET_EXTENSION_FILE } from './repo-map'
+import { SessionRuntimes } from './session-runtimes'
+import { WorkspaceList } from './workspace-list'
+import { WorkspaceWatchers } from './workspace-watchers'
+import { createWorktreeWorkspace } from './worktree-tabs'
+
+/** The open folders and their agents: the one door for everything that needs either. */
+export class WorkspaceManager {
+  private readonly managers = new AgentManagers(
+    () => new VellRpcManager(),
+    () => [
+      ...this.list.managers.values(),
+      ...this.runtimes.table.all().map(({ manager }) => manager),
+    ],
+  )
+  private readonly list = new WorkspaceList(() => this.managers.create())
+  private readonly runtimes = new SessionRuntimes({
+    createManager: () => this.managers.create(),
+    findWorkspace: (id) => this.list.find(id),
+    activeWorkspaceId: () => this.list.activeId,
+    activateWorkspace: (id) => void this.setActiveWorkspace(id),
+    completeStartOptions: (workspace, options) => this.completeStartOptions(workspace, options),
+    agentInstalled: awaitVellAgentInstalled,
+  })
+  private readonly watchers = new WorkspaceWatchers({
+    activeWorkspaceId: () => this.list.activeId,
+    fileService: (id) => this.list.fileServices.get(id ?? ''),
+  })
+  private readonly linkedTasks = new LinkedTasks(this.list, this.watchers, (folder) =>
+    workspaceTrustStore.isTrusted(folder),
+  )
+  private readonly activeListeners: ((workspaceId: string | null) => void)[] = []
+  private readonly removedListeners: ((workspaceId: string) => void)[] = []
+
+  constructor(private readonly resolveAgentResource = agentResourcePath) {}
+
+  async initialize(): Promise<void> {
+    await this.list.load()
+    this.watchers.update()
+  }
+
+  // Workspaces
+
+  getWorkspaces(): Workspace[] {
+    return [...this.list.records].sort((a, b) => b.lastActiveAt - a.lastActiveAt)
+  }
+
+  getWorkspace(workspaceId: string): Workspace | null {
+    return this.list.find(workspaceId) ?? null
+  }
+
+  getActiveWorkspace(): Workspace | null {
+    return this.list.find(this.list.activeId) ?? null
+  }
+
+  getActiveWorkspaceId(): string | null {
+    return this.list.activeId
+  }
+
+  async createWorkspace(name: string, path: string): Promise<Workspace> {
+    const open = this.list.records.find((workspace) => pathsEqual(workspace.path, path))
+    if (open) return this.setActiveWorkspace(open.id)
+    const workspace = this.list.append({ ...this.list.newRecord(name, path), kind: 'folder' })
+    if (!this.list.activeId) {
+      this.list.activeId = workspace.id
+      this.announceActive()
+    }
+    await this.list.save()
+    return workspace
+  }
+
+  setActiveWorkspace(workspaceId: string): Workspace {
+    const workspace = this.list.require(workspaceId)
+    const changed = this.list.activeId !== workspaceId
+    const previousRuntime = this.runtimes.table.activeRuntimeId
+    workspace.lastActiveAt = Date.now()
+    this.list.activeId = workspaceId
+    this.runtimes.table.activeRuntimeId = this.runtimes.table.activeIdOf(workspaceId)
+    void this.list.save()
+    if (changed) this.announceActive()
+    this.runtimes.pushActiveChange(previousRuntime)
+    return workspace
+  }
+
+  async renameWorkspace(workspaceId: string, name: string): Promise<void> {
+    this.list.require(workspaceId).name = name
+    await this.list.save()
+  }
+
+  async changeWorkspacePath(workspaceId: string, newPath: string): Promise<void> {
+    const workspace = this.list.require(workspaceId)
+    if (workspace.kind === 'worktree') {
+      throw new Error(t('errors.workspace.managedWorktreeCannotChangeFolder'))
+    }
+    if (workspace.kind === 'repoSet') {
+      throw new Error(t('errors.workspace.repoSetCannotChangeFolder'))
+    }
+    if (!existsSync(newPath)) {
+      throw new Error(t('errors.workspace.folderMissing', { path: newPath }))
+    }
+    workspace.path = newPath
+    this.list.managers.get(workspaceId)?.stop()
+    for (const { info } of this.runtimes.table.all(workspaceId)) this.runtimes.stop(info.runtimeId)
+    this.list.replaceFileService(workspaceId, newPath)
+    if (this.list.activeId === workspaceId) this.watchers.reattach()
+    await this.list.save()
+  }
+
+  async removeWorkspace(workspaceId: string): Promise<WorkspaceRemoveResult> {
+    const workspace = this.list.require(workspaceId)
+    await this.stopAgentsOf(workspaceId)
+    this.list.dropFileService(workspaceId)
+    const result = await this.removeCheckouts(workspace)
+
+    this.list.drop(workspaceId)
+    const wasActive = this.list.activeId === workspaceId
+    if (wasActive) {
+      this.list.activeId = this.list.records[0]?.id ?? null
+      this.runtimes.table.activeRuntimeId = this.runtimes.table.activeIdOf(this.list.activeId)
+      this.announceActive()
+      this.runtimes.pushActiveChange(null)
+    }
+    for (const listener of this.removedListeners) listener(workspaceId)
+    await this.list.save()
+    return result
+  }
+
+  /** Waits for the agents to exit, so that nothing holds the folder when its worktree goes. */
+  private async stopAgentsOf(workspaceId: string): Promise<void> {
+    const { table } = this.runtimes
+    const manager = this.list.managers.get(workspaceId)
+    this.list.managers.delete(workspaceId)
+    const exits = [manager?.stopAndWait()]
+    for (const entry of table.all(workspaceId)) {
+      if (table.activeRuntimeId === entry.info.runtimeId) table.activeRuntimeId = null
+      exits.push(this.runtimes.retire(entry))
+      this.runtimes.announceStop(entry.info.runtimeId)
+    }
+    table.setActiveOf(workspaceId, null)
+    await Promise.all(exits)
+  }
+
+  private async removeCheckouts(workspace: Workspace): Promise<WorkspaceRemoveResult> {
+    if (workspace.kind === 'worktree') return this.removeManagedWorktree(workspace)
+    if (workspace.kind !== 'repoSet') return {}
+    const made = workspace.linkedTask.repos.filter(({ managed }) => managed)
+    const preserved = await removeLinkedTaskCheckouts(workspace.linkedTask.repos)
+    this.linkedTasks.forgetFocus(workspace.id)
+    await deleteRepoMap(workspace.id)
+    return {
+      worktreeRemoved: made.length > preserved.length,
+      ...(preserved.length > 0 && { preservedWorktreePaths: preserved }),
+    }
+  }
+
+  private async removeManagedWorktree({
+    repoRoot,
+    path,
+    managed,
+  }: WorktreeWorkspace): Promise<WorkspaceRemoveResult> {
+    if (managed === false || !repoRoot) return {}
+    try {
+      await removeGitWorktree(repoRoot, path)
+      return { worktreeRemoved: true }
+    } catch (error) {
+      const detail = failureDetail(error, tEnglish)
+      appLog.warn('workspaces', 'Preserved managed worktree while closing tab', detail)
+      return { preservedWorktreePaths: [path] }
+    }
+  }
+
+  activeWorkspacePathExists(): boolean {
+    const active = this.getActiveWorkspace()
+    return active !== null && existsSync(active.path)
+  }
+
+  onActiveWorkspaceChanged(listener: (workspaceId: string | null) => void): void {
+    this.activeListeners.push(listener)
+  }
+
+  onWorkspaceRemoved(listener: (workspaceId: string) => void): void {
+    this.removedListeners.push(listener)
+  }
+
+  private announceActive(): void {
+    this.watchers.update()
+    for (const listener of this.activeListeners) listener(this.list.activeId)
+  }
+
+  // Files
+
+  getFileService(workspaceId: string): FileService | null {
+    return this.list.fileServices.get(workspaceId) ?? null
+  }
+
+  getActiveFileService(): FileService | null {
+    return this.getFileService(this.list.activeId ?? '')
+  }
+
+  getPanelRoot(workspaceId: string): string | null {
+    const workspace = this.list.find(workspaceId)
+    if (!workspace) return null
+    return this.linkedTasks.focusedRepo(workspace)?.workPath ?? workspace.path
+  }
+
+  getActivePanelRoot(): string | null {
+    return this.getPanelRoot(this.list.activeId ?? '')
+  }
+
+  setFileWatchDemand(demanded: boolean): void {
+    this.watchers.setDemand(demanded)
+  }
+
+  getWatchedWorkspaceId(): string | null {
+    return this.watchers.watchingWorkspaceId
+  }
+
+  onFileChange(listener: (event: FileChangeEvent) => void): void {
+    this.watchers.onFileChange(listener)
+  }
+
+  // Worktrees and linked tasks
+
+  createWorktreeWorkspace(options: CreateTabOptions = {}): Promise<WorktreeWorkspace> {
+    return createWorktreeWorkspace(this.list, options)
+  }
+
+  createLinkedTaskWorkspace(set: RepoSet, options: { mode: LinkedTaskMode; name?: string }) {
+    return this.linkedTasks.create(set, options)
+  }
+
+  addRepoToLinkedTask(workspaceId: string, folder: string) {
+    return this.linkedTasks.addRepo(workspaceId, folder)
+  }
+
+  focusLinkedRepo(workspaceId: string, name: string): void {
+    this.linkedTasks.focus(workspaceId, name)
+  }
+
+  focusedRepo(workspace: Workspace) {
+    return this.linkedTasks.focusedRepo(workspace)
+  }
+
+  linkedTaskWorkspace(workspaceId: string) {
+    return this.linkedTasks.require(workspaceId)
+  }
+
+  getLinkedTaskStatus(workspaceId: string) {
+    return this.linkedTasks.status(workspaceId)
+  }
+
+  private async completeStartOptions(
+    workspace: Workspace,
+    options: VellStartOptions,
+  ): Promise<VellStartOptions> {
+    if (workspace.kind !== 'repoSet') return options
+    const repoMap = await this.linkedTasks.writeRepoMap(workspace)
+    return {
+      ...options,
+      args: [...(options.args ?? []), '-e', this.resolveAgentResource(REPO_SET_EXTENSION_FILE)],
+      env: { ...options.env, [REPO_MAP_ENV]: repoMap },
+    }
+  }
+
+  // Session runtimes
+
+  createSessionRuntime(workspaceId: string, sessionPath: string | null): SessionRuntimeInfo {
+    return this.runtimes.table.snapshot(this.runtimes.create(workspaceId, sessionPath))
+  }
+
+  activateSession(workspaceId: string, sessionPath: string): SessionRuntimeInfo {
+    return this.runtimes.activateSession(workspaceId, sessionPath)
+  }
+
+  createNewSessionRuntime(workspaceId: string): SessionRuntimeInfo {
+    return this.runtimes.createNew(workspaceId)
+  }
+
+  setActiveRuntime(workspaceId: string, runtimeId: string | null): void {
+    this.runtimes.setActive(workspaceId, runtimeId)
+  }
+
+  startSessionRuntime(runtimeId: string, options?: VellStartOptions): Promise<SessionRuntimeInfo> {
+    return this.runtimes.start(runtimeId, options)
+  }
+
+  restartSessionRuntime(
+    runtimeId: string,
+    options?: VellStartOptions,
+  ): Promise<SessionRuntimeInfo> {
+    return this.runtimes.restart(runtimeId, options)
+  }
+
+  refreshSessionRuntime(runtimeId: string): Promise<SessionRuntimeInfo | null> {
+    return this.runtimes.refresh(runtimeId)
+  }
+
+  stopSessionRuntime(runtimeId: string, options?: { keepTeam?: boolean }): void {
+    this.runtimes.stop(runtimeId, options)
+  }
+
+  closeSessionRuntime(runtimeId: string) {
+    return this.runtimes.close(runtimeId)
+  }
+
+  isDisposableSessionFile: SessionRuntimes['isDisposableSessionFile'] = (closed) =>
+    this.runtimes.isDisposableSessionFile(closed)
+
+  pruneEmptySessionRuntimes() {
+    return this.runtimes.pruneEmpty()
+  }
+
+  promptSessionRuntime(runtimeId: string, message: string): Promise<void> {
+    return this.runtimes.prompt(runtimeId, message)
+  }
+
+  setSessionRuntimeActivity(runtimeId: string, activity: SessionRuntimeInfo['activity']): void {
+    this.runtimes.setActivity(runtimeId, activity)
+  }
+
+  startVellForWorkspace(workspaceId: string, options?: VellStartOptions): Promise<void> {
+    return this.runtimes.startForWorkspace(workspaceId, options)
+  }
+
+  stopVellForWorkspace(workspaceId: string): void {
+    const runtimeId = this.runtimes.table.activeIdOf(workspaceId)
+    if (runtimeId) this.runtimes.stop(runtimeId)
+    else this.list.managers.get(workspaceId)?.stop()
+  }
+
+  getSessionRuntimes(workspaceId?: string): SessionRuntimeInfo[] {
+    const { table } = this.runtimes
+    return table.all(workspaceId).map((entry) => table.snapshot(entry))
+  }
+
+  getSessionRuntime(runtimeId: string | null): SessionRuntimeInfo | null {
+    const entry = this.runtimes.table.get(runtimeId)
+    return entry ? this.runtimes.table.snapshot(entry) : null
+  }
+
+  getActiveSessionRuntime(): SessionRuntimeInfo | null {
+    return this.getSessionRuntime(this.runtimes.table.activeRuntimeId)
+  }
+
+  getWorkspaceSessionRuntime(workspaceId: string): SessionRuntimeInfo | null {
+    return this.getSessionRuntime(this.runtimes.table.activeIdOf(workspaceId))
+  }
+
+  getSessionRuntimeForPath(sessionPath: string): SessionRuntimeInfo | null {
+    const entry = this.runtimes.table.ofPath(sessionPath)
+    return entry ? this.runtimes.table.snapshot(entry) : null
+  }
+
+  // Agent managers
+
+  getSessionManager(runtimeId: string): VellRpcManager | null {
+    return this.runtimes.table.get(runtimeId)?.manager ?? null
+  }
+
+  getVellManager(workspaceId: string): VellRpcManager | null {
+    const runtimeId = this.runtimes.table.activeIdOf(workspaceId)
+    return runtimeId
+      ? this.getSessionManager(runtimeId)
+      : (this.list.managers.get(workspaceId) ?? null)
+  }
+
+  getActiveVellManager(): VellRpcManager | null {
+    return this.list.activeId ? this.getVellManager(this.list.activeId) : null
+  }
+
+  getVellManagerForSession(workspaceId: string, sessionId: string): VellRpcManager | null {
+    const entries = this.runtimes.table.all(workspaceId)
+    return entries.find(({ info }) => info.sessionId === sessionId)?.manager ?? null
+  }
+
+  workspaceIdFor(manager: VellRpcManager): string | null {
+    for (const [workspaceId, own] of this.list.managers) if (own === manager) return workspaceId
+    return this.runtimes.table.ofManager(manager)?.info.workspaceId ?? null
+  }
+
+  runtimeIdFor(manager: VellRpcManager): string | null {
+    return this.runtimes.table.ofManager(manager)?.info.runtimeId ?? this.workspaceIdFor(manager)
+  }
+
+  sessionPathFor(manager: VellRpcManager): string | null {
+    return this.runtimes.table.ofManager(manager)?.info.sessionPath ?? null
+  }
+
+  onVellManager(listener: ManagerListener): void {
+    this.managers.onVellManager(listener)
+  }
+
+  onSessionRuntime(listener: (info: SessionRuntimeInfo) => void): void {
+    this.runtimes.table.onChange(listener)
+  }
+
+  onSessionRuntimeStopped(listener: (runtimeId: string) => void): () => void {
+    return this.runtimes.onStopped(listener)
+  }
+
+  /** Asks every agent to end, without waiting; the quit sees to those that don't. */
+  stopAll(): void {
+    const managers = [
+      ...this.list.managers.values(),
+      ...this.runtimes.table.all().map(({ manager }) => manager),
+    ]
+    this.runtimes.table.clear()
+    for (const manager of managers) manager.stop()
+    for (const id of [...this.list.fileServices.keys()]) this.list.dropFileService(id)
+    this.list.managers.clear()
+    this.watchers.stop()
+  }
+}

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { buildVellArgs, buildVellInvocation, type VellStartOptions } from './invocation'
+import type { VellStartOptions } from '../../shared/types/agent'
+import { buildVellArgs, buildVellInvocation } from './invocation'
 
 const cases: [VellStartOptions, string[]][] = [
   [{ provider: 'p', model: 'm', sessionPath: '' }, ['--provider', 'p', '--model', 'm']],

@@ -1,20 +1,5 @@
+import type { VellStartOptions } from '../../shared/types/agent'
 import { escapeCmdSpawn, type Invocation } from './cmd-quoting'
-
-export type AgentEngineKind = 'vell' | 'qor'
-
-export interface VellStartOptions {
-  cwd?: string
-  env?: Record<string, string>
-  args?: string[]
-  noSession?: boolean
-  provider?: string
-  model?: string
-  defaultThinkingLevel?: string
-  sessionPath?: string
-  forkSessionPath?: string
-  continueSession?: boolean
-  engine?: AgentEngineKind
-}
 
 export const MODE_FLAG = '--mode'
 export const RPC_MODE = 'rpc'

@@ -1,0 +1,168 @@
+import { join } from 'node:path'
+import { type Translate, t } from '../../shared/i18n'
+import type { VellResolutionSource } from '../../shared/types/agent'
+import { VELL_AGENT_PACKAGE_NAME } from './install-layout'
+import {
+  appInstalledVellLocations,
+  commonLocations,
+  findCliJsNear,
+  npmGlobalPrefix,
+  resolveFromPrefix,
+  versionManagerPrefixes,
+} from './locations'
+import { pathsOf, type ResolutionProbes } from './probes'
+import { resolveQorBinary, resolveQorOverride, resolveVerifiedQorBinary } from './qor'
+import { isCmdShim, searchPath, whichInPath } from './search-path'
+
+export const VELL_NPM_INSTALL_COMMAND = `npm install -g ${VELL_AGENT_PACKAGE_NAME}`
+export const QOR_PACKAGE = '@qorvell/vell-coding-agent'
+export const QOR_BUN_INSTALL_COMMAND = `bun install -g ${QOR_PACKAGE}`
+
+export type EngineSetting = 'auto' | 'vell' | 'qor'
+
+export interface VellResolution {
+  /** The file to start; a bare name when nothing was found. */
+  script: string
+  useNode: boolean
+  needsShell: boolean
+  source: VellResolutionSource
+  found: boolean
+  /** The configured path, when it led to no agent. */
+  rejectedOverride: string | null
+  /** The PATH that the search used. */
+  pathEnv: string
+}
+
+const isQorName = (value: string) => /^qor(\.exe)?$/i.test(value)
+
+/** The configured path in its usable form; null asks for the search. */
+export function normalizeOverride(raw: string | null | undefined, home: string): string | null {
+  let value = raw?.trim() ?? ''
+  const quoted = /^(["'])(.*)\1$/s.exec(value)
+  if (quoted) value = quoted[2]!.trim()
+  if (!value || /^vell(\.cmd)?$/i.test(value)) return null
+  if (value === '~') return home
+  if (/^~[/\\]/.test(value)) return join(home, value.slice(2))
+  return value
+}
+
+interface Found {
+  script: string
+  source: VellResolutionSource
+}
+
+/** Where the configured path leads: a folder to the agent installed below it, a file to itself. */
+function resolveVellOverride(probes: ResolutionProbes, override: string): string | null {
+  if (probes.isDirectory(override)) return resolveFromPrefix(probes, override)
+  if (!probes.exists(override)) return null
+  return probes.isWindows && /\.ps1$/i.test(override)
+    ? resolveFromPrefix(probes, pathsOf(probes).dirname(override))
+    : override
+}
+
+function findOnPath(probes: ResolutionProbes, pathEnv: string): string | null {
+  const file = whichInPath(probes, 'vell', pathEnv)
+  if (!file || !/\.(cmd|bat)$/i.test(file)) return file
+  return findCliJsNear(probes, pathsOf(probes).dirname(file)) ?? file
+}
+
+function firstInPrefixes(probes: ResolutionProbes, prefixes: string[]): string | null {
+  for (const prefix of prefixes) {
+    const script = resolveFromPrefix(probes, prefix)
+    if (script) return script
+  }
+  return null
+}
+
+/** Every place an agent may be, the preferred first; each is looked at only when the ones before had none. */
+function searchVell(
+  probes: ResolutionProbes,
+  pathEnv: string,
+  engine: EngineSetting,
+): Found | null {
+  const existing = (paths: string[]) => paths.find((path) => probes.exists(path)) ?? null
+  const steps: [VellResolutionSource, () => string | null][] = [
+    [
+      'npm-prefix',
+      () => {
+        const prefix = npmGlobalPrefix(probes, pathEnv)
+        return prefix && resolveFromPrefix(probes, prefix)
+      },
+    ],
+    ['path', () => findOnPath(probes, pathEnv)],
+    ['version-manager', () => firstInPrefixes(probes, versionManagerPrefixes(probes))],
+    ['common-location', () => existing(commonLocations(probes))],
+    ['bundled', () => existing(appInstalledVellLocations(probes))],
+  ]
+  if (engine === 'auto') steps.push(['qor', () => resolveVerifiedQorBinary(probes, pathEnv)])
+  for (const [source, find] of steps) {
+    const script = find()
+    if (script) return { script, source }
+  }
+  return null
+}
+
+/** One search for the agent to start. Synchronous, and slow when it must ask shell and npm. */
+export function resolveVellBinary(
+  probes: ResolutionProbes,
+  override: string | null,
+  engine: EngineSetting = 'auto',
+): VellResolution {
+  const pathEnv = searchPath(probes)
+  const finish = (
+    found: Found | null,
+    rejectedOverride: string | null,
+    fallback: 'vell' | 'qor',
+  ): VellResolution => {
+    const fallbackName = probes.isWindows
+      ? { vell: 'vell.cmd', qor: 'qor.exe' }[fallback]
+      : fallback
+    const script = found?.script ?? fallbackName
+    const useNode = script.toLowerCase().endsWith('.js')
+    return {
+      script,
+      useNode,
+      needsShell: !useNode && isCmdShim(probes.isWindows, script),
+      source: found?.source ?? 'fallback',
+      found: found !== null,
+      rejectedOverride,
+      pathEnv,
+    }
+  }
+  const from = (script: string | null, source: VellResolutionSource): Found | null =>
+    script === null ? null : { script, source }
+
+  if (override !== null && isQorName(override)) {
+    const found = from(resolveQorBinary(probes, pathEnv), engine === 'qor' ? 'qor' : 'override')
+    return finish(found, found || engine === 'qor' ? null : override, 'qor')
+  }
+  if (engine === 'qor') {
+    if (override === null)
+      return finish(from(resolveQorBinary(probes, pathEnv), 'qor'), null, 'qor')
+    const found = from(resolveQorOverride(probes, override), 'override')
+    return finish(found, found ? null : override, 'qor')
+  }
+  if (override !== null) {
+    const found = from(resolveVellOverride(probes, override), 'override')
+    if (found) return finish(found, null, 'vell')
+  }
+  return finish(searchVell(probes, pathEnv, engine), override, 'vell')
+}
+
+export function describeVellResolutionFailure(
+  resolution: VellResolution,
+  translate: Translate = t,
+): string {
+  const settingsHint = translate('errors.vell.settingsHint')
+  const installHint = translate('errors.vell.installHint', {
+    npmCommand: VELL_NPM_INSTALL_COMMAND,
+    bunCommand: QOR_BUN_INSTALL_COMMAND,
+  })
+  return resolution.rejectedOverride === null
+    ? translate('errors.vell.notFound', { settingsHint, installHint })
+    : translate('errors.vell.configuredPathMissing', {
+        settingsHint,
+        installHint,
+        path: resolution.rejectedOverride,
+      })
+}

@@ -1,0 +1,70 @@
+import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from 'electron'
+import { IPC_CHANNELS } from '../../shared/bridge/channels'
+import type {
+  BridgeMessages,
+  Broadcast,
+  MessageChannel,
+  RequestArgs,
+  RequestChannel,
+  RequestResult,
+} from '../../shared/bridge/contract'
+import { assertTrustedSender } from './trusted-sender'
+
+const handled = new Set<string>()
+
+/**
+ * Answers the page's requests on a channel. The arguments have the contract's types but come
+ * from outside: check their shape before use.
+ */
+export function handle<C extends RequestChannel>(
+  channel: C,
+  fn: (...args: RequestArgs<C>) => RequestResult<C> | Promise<RequestResult<C>>,
+): void {
+  handleWithEvent(channel, (_event, ...args) => fn(...args))
+}
+
+/** As `handle`, for the few that need the window which asks. */
+export function handleWithEvent<C extends RequestChannel>(
+  channel: C,
+  fn: (
+    event: IpcMainInvokeEvent,
+    ...args: RequestArgs<C>
+  ) => RequestResult<C> | Promise<RequestResult<C>>,
+): void {
+  handled.add(channel)
+  ipcMain.handle(channel, (event, ...args) => {
+    assertTrustedSender(event)
+    return fn(event, ...(args as RequestArgs<C>))
+  })
+}
+
+/** Takes messages that have no answer; one from a stranger is dropped. */
+export function receive<C extends MessageChannel>(channel: C, fn: BridgeMessages[C]): void {
+  handled.add(channel)
+  ipcMain.on(channel, (event, ...args) => {
+    try {
+      assertTrustedSender(event)
+    } catch {
+      return
+    }
+    fn(...(args as Parameters<BridgeMessages[C]>))
+  })
+}
+
+/** Gives every request that nobody answers a plain failure. */
+export function refuseUnhandled(): void {
+  for (const channel of Object.values(IPC_CHANNELS)) {
+    if (handled.has(channel) || channel.startsWith('event:')) continue
+    ipcMain.handle(channel, (event) => {
+      assertTrustedSender(event)
+      throw new Error(`Not available: ${channel}`)
+    })
+  }
+}
+
+/** Sends a push to every open window. */
+export const broadcast: Broadcast = (channel, payload) => {
+  for (const window of BrowserWindow.getAllWindows()) {
+    if (!window.isDestroyed()) window.webContents.send(channel, payload)
+  }
+}

@@ -1,4 +1,5 @@
 import { type FileHandle, open } from 'node:fs/promises'
+import type { SessionContentState } from '../../shared/types/sessions'
 import { readLines } from './read-lines'
 import {
   isContentRecord,
@@ -12,11 +13,9 @@ import {
 // Nothing here fails towards its caller: a file that can't be read answers
 // null, "unknown" or nothing. The agents may append while we read.
 
-/** "empty" only when the whole file was read and holds no conversation. */
-export type SessionContentState = 'empty' | 'non-empty' | 'unknown'
-
 export const MAX_PREVIEW_SCAN_BYTES = 1024 * 1024
 
+/** "empty" only when the whole file was read and holds no conversation. */
 export async function inspectSessionContent(path: string): Promise<SessionContentState> {
   let hasHeader = false
   let bytes = 0

@@ -1,11 +1,7 @@
 import { open } from 'node:fs/promises'
+import type { SessionContentState } from '../../shared/types/sessions'
 import { readLines } from './read-lines'
-import {
-  inspectSessionContent,
-  readBytes,
-  type SessionContentState,
-  streamFirstUserMessage,
-} from './session-file'
+import { inspectSessionContent, readBytes, streamFirstUserMessage } from './session-file'
 import {
   isContentRecord,
   isUserMessageRecord,

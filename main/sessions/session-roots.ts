@@ -1,6 +1,5 @@
 import { isAbsolute, join, relative, resolve } from 'node:path'
-
-export type SessionEngine = 'vell' | 'qor'
+import type { AgentEngineKind, VellStartOptions } from '../../shared/types/agent'
 
 const homeDir = () => process.env.HOME ?? process.env.USERPROFILE ?? ''
 
@@ -26,7 +25,7 @@ export function isPathWithin(path: string, folder: string): boolean {
   return below === '' || !(isAbsolute(below) || below.startsWith('..'))
 }
 
-export function engineForSessionPath(path: string): SessionEngine | undefined {
+export function engineForSessionPath(path: string): AgentEngineKind | undefined {
   if (isPathWithin(path, getSessionsRoot())) return 'vell'
   if (isPathWithin(path, getQorSessionsRoot())) return 'qor'
   return undefined
@@ -36,10 +35,9 @@ export const isWithinSessionRoots = (path: string): boolean =>
   engineForSessionPath(path) !== undefined
 
 /** The agent that wrote the session which these start options reopen or fork. */
-export function engineForBoundSession(options: {
-  sessionPath?: string | null
-  forkSessionPath?: string | null
-}): SessionEngine | undefined {
+export function engineForBoundSession(
+  options: Pick<VellStartOptions, 'sessionPath' | 'forkSessionPath'>,
+): AgentEngineKind | undefined {
   const path = options.forkSessionPath || options.sessionPath
   return path ? engineForSessionPath(path) : undefined
 }

@@ -1,0 +1,176 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { gitSandbox } from '../../test/git'
+import { ensureGitOnPath, findGitExecutable } from './find-git'
+import { watchGitHead } from './head-watch'
+import { inspectGitRepository } from './repository'
+import {
+  describeGitFailure,
+  GitCommandError,
+  isGitUnavailableError,
+  isMissingRepositoryError,
+  runGit,
+} from './run-git'
+import {
+  createGitWorktree,
+  deleteMergedBranch,
+  listGitWorktrees,
+  parseGitWorktrees,
+  removeGitWorktree,
+  slugifyWorktreePart,
+  worktreeBranchName,
+  worktreeTargetPath,
+} from './worktrees'
+
+const { git, path, repo, write, commit } = gitSandbox()
+
+test('a failed run carries what git said', async () => {
+  const dir = repo('failing')
+  const error = await runGit(['switch', 'nowhere'], dir).catch((reason) => reason)
+  expect(error).toBeInstanceOf(GitCommandError)
+  expect(error).toMatchObject({ args: ['switch', 'nowhere'], exitCode: 128, stdout: '' })
+  expect(error.message).toBe('git switch nowhere failed: fatal: invalid reference: nowhere')
+  expect(isMissingRepositoryError(error)).toBe(false)
+})
+
+test.each([
+  ['out', ' err\n', 'git x -y failed: err'],
+  ['out\n', '', 'git x -y failed: out'],
+  ['out', '  ', 'git x -y failed'],
+])('the message for output %j and errors %j', (stdout, stderr, message) => {
+  expect(describeGitFailure(['x', '-y'], stdout, stderr)).toBe(message)
+})
+
+test('no repository and no folder are told apart', async () => {
+  mkdirSync(path('plain'))
+  const outside = await inspectGitRepository(path('plain')).catch((reason) => reason)
+  expect(isMissingRepositoryError(outside)).toBe(true)
+  expect(isGitUnavailableError(outside)).toBe(false)
+  const missing = await inspectGitRepository(path('nowhere')).catch((reason) => reason)
+  expect(isGitUnavailableError(missing)).toBe(true)
+})
+
+test('a repository from its first moment to a detached head', async () => {
+  const dir = repo('inspected')
+  write(dir, { 'a.txt': 'a', 'sub/b.txt': 'b' })
+  expect(await inspectGitRepository(join(dir, 'sub'))).toEqual({
+    repoRoot: dir,
+    head: '',
+    branch: 'main',
+    status: '?? a.txt\n?? sub/b.txt',
+  })
+  const head = commit(dir, 'One')
+  git(dir, 'checkout', '--quiet', '--detach')
+  expect(await inspectGitRepository(dir)).toEqual({ repoRoot: dir, head, branch: null, status: '' })
+})
+
+test('a worktree is made, kept while it holds changes, and removed', async () => {
+  const dir = repo('trees', { 'a.txt': 'a' })
+  const branch = worktreeBranchName('Fix login', 'ws-1700-k3x9qa')
+  const target = worktreeTargetPath(path('worktrees'), dir, 'ws-1')
+  expect(target).toBe(path('worktrees', 'trees', 'trees-ws-1'))
+  await createGitWorktree({ sourceCwd: dir, targetPath: target, branch })
+  expect(await inspectGitRepository(target)).toMatchObject({
+    repoRoot: dir,
+    branch: 'vell/fix-login-1700-k3x9qa',
+  })
+  expect((await listGitWorktrees(target)).map((entry) => [entry.path, entry.branch])).toEqual([
+    [dir, 'main'],
+    [target, branch],
+  ])
+  writeFileSync(join(target, 'new.txt'), '')
+  await expect(removeGitWorktree(dir, target)).rejects.toThrow(GitCommandError)
+  commit(target, 'Two')
+  await removeGitWorktree(dir, target)
+  await expect(deleteMergedBranch(dir, branch)).rejects.toThrow('not fully merged')
+  git(dir, 'merge', '--quiet', branch)
+  await deleteMergedBranch(dir, branch)
+  expect(git(dir, 'branch', '--list', 'vell/*')).toBe('')
+})
+
+test('worktree lists with bare and detached entries', () => {
+  const output = 'noise\nworktree /a b\nbare\n\nworktree /c\r\nHEAD 12\r\ndetached\r\n'
+  expect(parseGitWorktrees(output)).toEqual([
+    { path: '/a b', head: null, branch: null, bare: true },
+    { path: '/c', head: '12', branch: null, bare: false },
+  ])
+})
+
+test.each([
+  ['Überprüfung Nr. 2', 'uberprufung-nr-2'],
+  ['--', 'tab'],
+  ['???', 'tab'],
+])('%s as a part of a name', (value, slug) => expect(slugifyWorktreePart(value)).toBe(slug))
+
+function watched(dir: string) {
+  const onChange = vi.fn()
+  const stop = watchGitHead(dir, onChange)
+  onTestFinished(stop)
+  return { onChange, stop }
+}
+
+test('branches made outside are noticed, in new folders too', async () => {
+  const dir = repo('watched', { 'a.txt': 'a' })
+  const tree = path('watched-tree')
+  git(dir, 'worktree', 'add', '--quiet', tree)
+  const { onChange, stop } = watched(tree)
+  // The watch sets itself up in the background: poke until it answers.
+  await vi.waitFor(
+    () => {
+      git(dir, 'branch', '--force', 'poke')
+      git(dir, 'branch', '--delete', 'poke')
+      expect(onChange).toHaveBeenCalled()
+    },
+    { timeout: 10_000, interval: 700 },
+  )
+  const seesNext = async (change: () => void) => {
+    await new Promise((resolve) => setTimeout(resolve, 700))
+    onChange.mockClear()
+    change()
+    await vi.waitFor(() => expect(onChange).toHaveBeenCalled(), { timeout: 10_000 })
+  }
+  await seesNext(() => git(dir, 'branch', 'topic/deep/one'))
+  await seesNext(() =>
+    git(
+      dir,
+      'branch',
+      '--force',
+      'topic/deep/one',
+      git(dir, 'commit-tree', 'HEAD^{tree}', '-m', 'x'),
+    ),
+  )
+  await seesNext(() => git(tree, 'checkout', '--quiet', '--detach'))
+  stop()
+  stop()
+})
+
+const windows = (env: NodeJS.ProcessEnv, ...files: string[]) => ({
+  platform: 'win32',
+  env,
+  home: 'C:\\Users\\u',
+  exists: (file: string) => files.includes(file),
+  readdir: () => ['app-1.0', 'packages'],
+})
+
+test('git is found where the platform keeps it', () => {
+  const quoted = { Path: 'C:\\x;"D:\\Git tools"', GIT_EXECUTABLE: 'C:\\gone\\git.exe' }
+  expect(findGitExecutable(windows(quoted, 'D:\\Git tools\\git.exe'))).toBe(
+    'D:\\Git tools\\git.exe',
+  )
+  const desktop = 'C:\\L\\GitHubDesktop\\app-1.0\\resources\\app\\git\\usr\\bin\\git.exe'
+  expect(findGitExecutable(windows({ LOCALAPPDATA: 'C:\\L' }, desktop))).toBe(desktop)
+  const bundled = 'C:\\Users\\u\\.vell\\agent\\win-git-bash\\cmd\\git.exe'
+  expect(findGitExecutable(windows({}, 'C:\\Program Files\\Git\\cmd\\git.exe', bundled))).toBe(
+    bundled,
+  )
+  expect(findGitExecutable(windows({}))).toBeNull()
+})
+
+test('the search path gains the folder once, under its own name', () => {
+  const env: NodeJS.ProcessEnv = { Path: 'C:\\x' }
+  const options = windows(env, 'C:\\Program Files\\Git\\cmd\\git.exe')
+  expect(ensureGitOnPath(options)?.addedToPath).toBe(true)
+  expect(ensureGitOnPath({ ...options, exists: () => true })?.addedToPath).toBe(false)
+  expect(env).toEqual({ Path: 'C:\\Program Files\\Git\\cmd;C:\\x' })
+})

@@ -1,0 +1,103 @@
+import { type FSWatcher, watch } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { gitValue } from './run-git'
+
+export const GIT_HEAD_CHANGE_DEBOUNCE_MS = 300
+export const HEAD_FILE_NAME = 'HEAD'
+export const PACKED_REFS_FILE_NAME = 'packed-refs'
+export const LOCAL_BRANCHES_DIR = join('refs', 'heads')
+
+function watchFolder(path: string, onEvent: (name: string | null) => void): FSWatcher[] {
+  try {
+    const watcher = watch(path, { persistent: false }, (_, name) => onEvent(name))
+    watcher.on('error', () => watcher.close())
+    return [watcher]
+  } catch {
+    return []
+  }
+}
+
+interface Folder {
+  path: string
+  /** Tells a folder from a later one of the same name. */
+  inode: bigint
+}
+
+async function listFolders(path: string): Promise<Folder[]> {
+  try {
+    const { ino } = await stat(path, { bigint: true })
+    const entries = await readdir(path, { withFileTypes: true })
+    const folders = entries.filter((entry) => entry.isDirectory())
+    const below = await Promise.all(folders.map((entry) => listFolders(join(path, entry.name))))
+    return [{ path, inode: ino }, ...below.flat()]
+  } catch {
+    return []
+  }
+}
+
+/**
+ * Reports once, after things have settled, that another commit or branch is checked out or
+ * that local branches changed. Answers the function that ends the watch.
+ */
+export function watchGitHead(cwd: string, onChange: () => void): () => void {
+  let stopped = false
+  let timer: NodeJS.Timeout | undefined
+  let gitDirs: FSWatcher[] = []
+  const branches = new Map<string, FSWatcher[]>()
+
+  const changed = () => {
+    if (stopped) return
+    clearTimeout(timer)
+    timer = setTimeout(() => void settled(), GIT_HEAD_CHANGE_DEBOUNCE_MS)
+    timer.unref()
+  }
+
+  // Branch names with slashes make folders that come and go: look again after each burst,
+  // and before the report, so that nothing falls between the two.
+  let branchesDir = ''
+  const watchBranches = async () => {
+    const folders = await listFolders(branchesDir)
+    if (stopped) return
+    const keys = new Set<string>()
+    for (const { path, inode } of folders) {
+      const key = `${inode} ${path}`
+      keys.add(key)
+      if (!branches.has(key)) branches.set(key, watchFolder(path, changed))
+    }
+    for (const [key, watchers] of branches) {
+      if (keys.has(key)) continue
+      for (const watcher of watchers) watcher.close()
+      branches.delete(key)
+    }
+  }
+  const settled = async () => {
+    await watchBranches()
+    if (!stopped) onChange()
+  }
+
+  const start = async () => {
+    const answer = await gitValue(['rev-parse', '--absolute-git-dir', '--git-common-dir'], cwd)
+    if (stopped) return
+    const [gitDir = '', commonDir = ''] = answer.split(/\r?\n/)
+    const common = resolve(cwd, commonDir)
+    const watchNames = (dir: string, names: string[]) =>
+      watchFolder(dir, (name) => {
+        if (name === null || names.includes(name)) changed()
+      })
+    gitDirs =
+      resolve(gitDir) === common
+        ? watchNames(common, [HEAD_FILE_NAME, PACKED_REFS_FILE_NAME])
+        : [...watchNames(gitDir, [HEAD_FILE_NAME]), ...watchNames(common, [PACKED_REFS_FILE_NAME])]
+    branchesDir = join(common, LOCAL_BRANCHES_DIR)
+    await watchBranches()
+  }
+  // Outside a repository, or without git, there is nothing to watch.
+  start().catch(() => {})
+
+  return () => {
+    stopped = true
+    clearTimeout(timer)
+    for (const watcher of [...gitDirs, ...[...branches.values()].flat()]) watcher.close()
+  }
+}

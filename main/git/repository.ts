@@ -1,0 +1,34 @@
+import { dirname, resolve } from 'node:path'
+import { gitValue, lookingGitEnv, runGit } from './run-git'
+
+export interface GitRepositoryInfo {
+  /** The main checkout's folder, for its linked worktrees too. */
+  repoRoot: string
+  /** Empty on a branch without commits. */
+  head: string
+  /** Null when HEAD is detached. */
+  branch: string | null
+  /** Rows of the porcelain status, to be counted only: the first may lack its leading blank. */
+  status: string
+}
+
+/** Rejects outside a repository; `isMissingRepositoryError` tells that from other failures. */
+export async function inspectGitRepository(cwd: string): Promise<GitRepositoryInfo> {
+  const topLevel = await gitValue(['rev-parse', '--show-toplevel'], cwd)
+  const commonDir = await gitValue(['rev-parse', '--git-common-dir'], cwd)
+  const [head, branch, status] = await Promise.all([
+    gitValue(['rev-parse', '--verify', 'HEAD'], cwd).catch(() => ''),
+    gitValue(['symbolic-ref', '--quiet', 'HEAD'], cwd).then(
+      (ref) => ref.replace(/^refs\/heads\//, ''),
+      () => null,
+    ),
+    runGit(['status', '--porcelain=v1', '--untracked-files=all'], cwd, lookingGitEnv()),
+  ])
+  if (!topLevel) throw new Error('Git returned an empty worktree root')
+  return {
+    repoRoot: dirname(resolve(cwd, commonDir)),
+    head,
+    branch,
+    status: status.stdout.trim(),
+  }
+}

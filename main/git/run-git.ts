@@ -1,0 +1,105 @@
+import { type Translate, t } from '../../shared/i18n'
+import { type RunOptions, runProcess } from '../base/run-process'
+
+/** What git prints is parsed, so it must not follow the user's language. */
+export const GIT_LOCALE_ENV = { LC_ALL: 'C', LANG: 'C' }
+export const GIT_FATAL_EXIT_CODE = 128
+export const MISSING_REPOSITORY_PATTERN =
+  /not a git repository|this operation must be run in a work tree/i
+
+export interface GitOutput {
+  stdout: string
+  stderr: string
+}
+
+export function gitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  return { ...base, ...GIT_LOCALE_ENV }
+}
+
+/**
+ * For calls that merely look, and may do so at any moment: git then leaves the index alone,
+ * whose lock would make a commit fail that the agent or the user runs at that moment.
+ */
+export function lookingGitEnv(): NodeJS.ProcessEnv {
+  return { ...process.env, GIT_OPTIONAL_LOCKS: '0' }
+}
+
+export function describeGitFailure(
+  args: readonly string[],
+  stdout: string,
+  stderr: string,
+  translate: Translate = t,
+): string {
+  const command = `git ${args.join(' ')}`
+  const detail = (stderr || stdout).trim()
+  return detail
+    ? translate('errors.git.commandFailedWithDetail', { command, detail })
+    : translate('errors.git.commandFailed', { command })
+}
+
+/** Git ran and refused, or was ended by a signal (then without an exit code). */
+export class GitCommandError extends Error {
+  override readonly name = 'GitCommandError'
+
+  constructor(
+    readonly args: readonly string[],
+    readonly exitCode: number | undefined,
+    readonly stdout: string,
+    readonly stderr: string,
+  ) {
+    super(describeGitFailure(args, stdout, stderr))
+  }
+}
+
+type GitOptions = Pick<RunOptions, 'env' | 'timeoutMs' | 'maxOutputBytes' | 'input'>
+
+/** Every git child starts here. Output beyond the limit is a failure, since half of it would mislead. */
+export async function execGit(
+  args: readonly string[],
+  cwd: string,
+  { env, timeoutMs, maxOutputBytes = Number.POSITIVE_INFINITY, input }: GitOptions = {},
+): Promise<GitOutput> {
+  const result = await runProcess('git', [...args], {
+    cwd,
+    env: gitEnv(env),
+    timeoutMs,
+    maxOutputBytes,
+    input,
+  })
+  const { code, stdout, stderr } = result
+  if (result.timedOut) throw new Error(`no answer within ${(timeoutMs ?? 0) / 1000} s`)
+  if (result.truncated) throw new Error(`more than ${maxOutputBytes} bytes of output`)
+  if (code !== 0) throw new GitCommandError(args, code ?? undefined, stdout, stderr)
+  return { stdout, stderr }
+}
+
+/** Waits for git however long it takes: a commit may run hooks, a push may ask the network. */
+export function runGit(
+  args: readonly string[],
+  cwd: string,
+  env?: NodeJS.ProcessEnv,
+): Promise<GitOutput> {
+  return execGit(args, cwd, { env })
+}
+
+export async function gitValue(args: readonly string[], cwd: string): Promise<string> {
+  return (await runGit(args, cwd)).stdout.trim()
+}
+
+export function isMissingRepositoryError(error: unknown): boolean {
+  return (
+    error instanceof GitCommandError &&
+    error.exitCode === GIT_FATAL_EXIT_CODE &&
+    MISSING_REPOSITORY_PATTERN.test(error.stderr)
+  )
+}
+
+/** Also true when the folder is missing: the system reports both alike, so callers look at the folder. */
+export function isGitUnavailableError(error: unknown): boolean {
+  if (typeof error !== 'object' || error === null) return false
+  const { code, message } = error as { code?: unknown; message?: unknown }
+  return (
+    code === 'ENOENT' ||
+    (typeof message === 'string' && /spawn git(\.[a-z]+)? ENOENT/i.test(message))
+  )
+}

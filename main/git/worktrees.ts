@@ -1,0 +1,81 @@
+import { mkdir } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { runGit } from './run-git'
+
+export interface GitWorktreeEntry {
+  path: string
+  head: string | null
+  /** Null when HEAD is detached. */
+  branch: string | null
+  bare: boolean
+}
+
+const shortBranch = (ref: string) => ref.replace(/^refs\/heads\//, '')
+
+/** Of `git worktree list --porcelain`, which names the main working tree first. */
+export function parseGitWorktrees(output: string): GitWorktreeEntry[] {
+  const entries: GitWorktreeEntry[] = []
+  let current: GitWorktreeEntry | undefined
+  for (const line of output.split(/\r?\n/)) {
+    if (!line.trim()) {
+      current = undefined
+      continue
+    }
+    const blank = line.indexOf(' ')
+    const key = blank < 0 ? line : line.slice(0, blank)
+    const value = blank < 0 ? '' : line.slice(blank + 1)
+    if (key === 'worktree') {
+      current = { path: value, head: null, branch: null, bare: false }
+      entries.push(current)
+    } else if (current) {
+      if (key === 'HEAD') current.head = value || null
+      else if (key === 'branch') current.branch = shortBranch(value) || null
+      else if (key === 'bare') current.bare = true
+    }
+  }
+  return entries
+}
+
+export async function listGitWorktrees(cwd: string): Promise<GitWorktreeEntry[]> {
+  const { stdout } = await runGit(['worktree', 'list', '--porcelain'], cwd)
+  return parseGitWorktrees(stdout.trim())
+}
+
+export function slugifyWorktreePart(value: string): string {
+  const slug = value
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+  return slug || 'tab'
+}
+
+export function worktreeTargetPath(worktreesDir: string, repoRoot: string, suffix: string): string {
+  const slug = slugifyWorktreePart(basename(repoRoot))
+  return join(worktreesDir, slug, `${slug}-${suffix}`)
+}
+
+export function worktreeBranchName(label: string, workspaceId: string): string {
+  return `vell/${slugifyWorktreePart(label)}-${workspaceId.replace(/^ws-/, '')}`
+}
+
+/** A new branch at the source checkout's commit; its uncommitted changes stay where they are. */
+export async function createGitWorktree(options: {
+  sourceCwd: string
+  targetPath: string
+  branch: string
+}): Promise<void> {
+  const { sourceCwd, targetPath, branch } = options
+  await mkdir(dirname(targetPath), { recursive: true })
+  await runGit(['worktree', 'add', '-b', branch, targetPath, 'HEAD'], sourceCwd)
+}
+
+/** Never forced: git refuses while the worktree holds changes, and the caller then keeps it. */
+export async function removeGitWorktree(repoRoot: string, worktreePath: string): Promise<void> {
+  await runGit(['worktree', 'remove', worktreePath], repoRoot)
+}
+
+export async function deleteMergedBranch(repoRoot: string, branch: string): Promise<void> {
+  await runGit(['branch', '-d', branch], repoRoot)
+}

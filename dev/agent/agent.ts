@@ -1,0 +1,167 @@
+import { resolve } from 'node:path'
+import type { AgentArguments } from './arguments'
+import { type ImageBlock, type Message, messageText, type UserMessage } from './messages'
+import { findModel, MODELS, type Model, THINKING_LEVELS } from './models'
+import { Run, Steered, type ToolOutcome } from './run'
+import { Session } from './session'
+import { type Engine, newestSession, projectSessionFolder } from './session-folder'
+import type { Frame } from './wire'
+
+export interface Prompt {
+  text: string
+  images?: ImageBlock[]
+}
+
+/** What the agent does about a prompt. */
+export type Respond = (run: Run, prompt: Prompt, agent: Agent) => Promise<void>
+
+const ABORT_TEXT: Record<Engine, string> = {
+  vell: 'Request was aborted',
+  qor: 'Interrupted by user',
+}
+
+/** One conversation with its model, its queue and the run in progress. */
+export class Agent {
+  readonly cwd = process.cwd()
+  session: Session
+  model: Model
+  thinkingLevel: string
+  run: Run | null = null
+  isCompacting = false
+  readonly steering: Prompt[] = []
+  readonly followUps: Prompt[] = []
+  private running: Promise<void> = Promise.resolve()
+
+  constructor(
+    readonly engine: Engine,
+    readonly args: AgentArguments,
+    readonly send: (frame: Frame) => void,
+    private readonly respond: Respond,
+    private readonly execute: (
+      agent: Agent,
+      ...call: Parameters<ConstructorParameters<typeof Run>[0]['execute']>
+    ) => Promise<ToolOutcome>,
+  ) {
+    this.session = this.openSession()
+    const modelEntry = this.session.entries.findLast((entry) => entry.type === 'model_change')
+    this.model =
+      findModel(args.provider, args.model) ??
+      findModel(modelEntry?.provider as string, modelEntry?.modelId as string) ??
+      (MODELS[0] as Model)
+    const levelEntry = this.session.entries.findLast((e) => e.type === 'thinking_level_change')
+    const level = args.thinking ?? levelEntry?.thinkingLevel
+    this.thinkingLevel = THINKING_LEVELS.find((known) => known === level) ?? 'medium'
+  }
+
+  get sessionFolder(): string | null {
+    if (this.args.noSession) return null
+    const { sessionFolder } = this.args
+    return sessionFolder ? resolve(sessionFolder) : projectSessionFolder(this.engine, this.cwd)
+  }
+
+  private openSession(): Session {
+    const { args, cwd, sessionFolder: folder } = this
+    if (args.fork) return Session.open(args.fork, cwd).fork(folder, cwd)
+    if (args.session) return Session.open(args.session, cwd)
+    const last = args.continueLast && folder ? newestSession(folder) : null
+    return last ? Session.open(last, cwd) : Session.create(folder, cwd)
+  }
+
+  setModel(model: Model): void {
+    this.model = model
+    this.session.append('model_change', { provider: model.provider, modelId: model.id })
+  }
+
+  setThinkingLevel(level: string): void {
+    this.thinkingLevel = level
+    this.session.append('thinking_level_change', { thinkingLevel: level })
+  }
+
+  /** Starts to work on a prompt; the events tell the rest. */
+  start(prompt: Prompt, respond: Respond = this.respond): Promise<void> {
+    const run = this.newRun()
+    this.run = run
+    this.running = this.work(run, prompt, respond)
+    return this.running
+  }
+
+  async stop(): Promise<void> {
+    this.steering.length = 0
+    this.followUps.length = 0
+    this.run?.stop()
+    await this.running
+  }
+
+  queue(list: Prompt[], prompt: Prompt): void {
+    list.push(prompt)
+    this.tellQueue()
+  }
+
+  private tellQueue(): void {
+    const texts = (list: Prompt[]) => list.map((prompt) => prompt.text)
+    const steering = texts(this.steering)
+    this.send({ type: 'queue_update', steering, followUp: texts(this.followUps) })
+  }
+
+  private record(message: Message): void {
+    this.session.append('message', { message })
+  }
+
+  private newRun(): Run {
+    return new Run({
+      send: this.send,
+      record: (message) => this.record(message),
+      remembered: () => this.session.messages(),
+      model: this.model,
+      pace: this.model.pace,
+      execute: (...call) => this.execute(this, ...call),
+      isSteered: () => this.steering.length > 0,
+    })
+  }
+
+  private async work(run: Run, first: Prompt, respond: Respond): Promise<void> {
+    const known = this.session.messages().length
+    this.send({ type: 'agent_start' })
+    let prompt: Prompt | undefined = first
+    while (prompt) {
+      this.hear(prompt)
+      const ended = await this.answer(run, prompt, respond)
+      if (!ended) break
+      prompt = this.steering.shift() ?? this.followUps.shift()
+      if (prompt) this.tellQueue()
+    }
+    this.run = null
+    this.send({ type: 'agent_end', messages: this.session.messages().slice(known) })
+    if (this.engine === 'qor') this.send({ type: 'prompt_result', status: 'completed' })
+  }
+
+  private hear(prompt: Prompt): void {
+    const message: UserMessage = {
+      role: 'user',
+      content: [{ type: 'text', text: prompt.text }, ...(prompt.images ?? [])],
+      timestamp: Date.now(),
+    }
+    this.record(message)
+    this.send({ type: 'message_start', message })
+    this.send({ type: 'message_end', message })
+  }
+
+  /** False when the run is over, whatever still waits. */
+  private async answer(run: Run, prompt: Prompt, respond: Respond): Promise<boolean> {
+    try {
+      await respond(run, prompt, this)
+      run.finish('stop')
+      return true
+    } catch (error) {
+      if (error instanceof Steered) return true
+      if (run.signal.aborted) run.finish('aborted', ABORT_TEXT[this.engine])
+      else run.finish('error', error instanceof Error ? error.message : String(error))
+      return false
+    }
+  }
+
+  lastAnswer(): string {
+    const message = this.session.messages().findLast((one) => one.role === 'assistant')
+    return message ? messageText(message) : ''
+  }
+}

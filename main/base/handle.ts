@@ -47,7 +47,7 @@ export function receive<C extends MessageChannel>(channel: C, fn: BridgeMessages
     } catch {
       return
     }
-    fn(...(args as Parameters<BridgeMessages[C]>))
+    ;(fn as (...values: unknown[]) => void)(...args)
   })
 }
 

@@ -1,0 +1,122 @@
+import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { appLog } from '../base/app-log'
+import {
+  detectVellInstallations,
+  getVellCli,
+  getVellCliForEngine,
+  resetVellResolution,
+  resolveStartCli,
+  setVellExecutableOverride,
+} from './cli'
+import { createAgentInstallInfoReader } from './install-info'
+import { runVellCli } from './one-shot'
+
+// A home of our own with real launchers in it, so that searches and runs are the real ones.
+let home: string
+const program = (path: string, body: string) => {
+  const file = join(home, path)
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, `#!/bin/sh\n${body}\n`)
+  chmodSync(file, 0o755)
+  return file
+}
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'agent-home-'))
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('PATH', join(home, 'bin'))
+  vi.stubEnv('NODE', process.execPath)
+  vi.stubEnv(
+    'SHELL',
+    program('shell', 'echo "hello __VELL_PATH_START__/from-shell__VELL_PATH_END__"'),
+  )
+  vi.stubEnv('VELL_DESKTOP_USER_DATA_DIR', join(home, 'data'))
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  setVellExecutableOverride(null)
+  resetVellResolution()
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+})
+
+test('a search holds until the settings change, and widens the PATH of later children', () => {
+  expect(getVellCli().failureReason?.kind).toBe('vell-not-found')
+  expect(process.env.PATH).toBe(`${join(home, 'bin')}:/from-shell`)
+  const vell = program('bin/vell', '')
+  setVellExecutableOverride('vell')
+  expect(getVellCli().found).toBe(false)
+  setVellExecutableOverride('vell', 'vell')
+  expect(getVellCli()).toMatchObject({ kind: 'vell', script: vell, failureReason: null })
+})
+
+test('a session of an engine that is not installed starts the configured one', () => {
+  const vell = program('bin/vell', '')
+  const warn = vi.spyOn(appLog, 'warn').mockImplementation(() => {})
+  expect(resolveStartCli({ engine: 'qor' }).script).toBe(vell)
+  expect(warn.mock.calls[0]?.[1]).toBe(
+    'Session engine qor is not installed; starting the configured engine instead',
+  )
+  const qor = program('bin/qor', '')
+  expect(resolveStartCli({ engine: 'qor' })).toMatchObject({ kind: 'qor', script: qor })
+  expect(getVellCliForEngine('vell').script).toBe(vell)
+})
+
+test('installed agents are listed once each, and the list is the caller’s own', () => {
+  const vell = program('bin/vell', '')
+  const qor = program('bin/qor', '')
+  const rows = detectVellInstallations()
+  expect(rows).toEqual([
+    { kind: 'vell', path: vell, source: 'path' },
+    { kind: 'qor', path: qor, source: 'qor' },
+  ])
+  rows.pop()
+  expect(detectVellInstallations()).toHaveLength(2)
+})
+
+test('one run answers what the agent printed, or why it failed', async () => {
+  program('bin/vell', 'echo "$PWD:$*"; echo warned >&2')
+  program('bin/qor', 'echo "$*"; [ "$1" = plugin ] || exit 1')
+  expect(await runVellCli(['list', 'a b'], home, 20_000)).toEqual({
+    success: true,
+    output: `${home}:list a b\nwarned\n`,
+  })
+  const removed = await runVellCli(['remove', 'x'], home, 20_000, 'qor')
+  expect(removed).toEqual({ success: true, output: 'plugin uninstall x\n' })
+  expect(await runVellCli(['list'], home, 20_000, 'qor')).toEqual({
+    success: false,
+    output: 'list',
+  })
+})
+
+test.each([
+  ['exit 1', 'Command failed', 20_000],
+  ['exec /bin/sleep 30', 'Command run timed out after 1500ms', 1500],
+  ['exec /usr/bin/yes 2>/dev/null', 'The output is larger than 1 MiB', 20_000],
+])('a run of "%s" fails in words', async (body, text, timeoutMs) => {
+  program('bin/vell', body)
+  const result = await runVellCli(['run'], home, timeoutMs)
+  expect(result.success).toBe(false)
+  expect(result.output.endsWith(text)).toBe(true)
+})
+
+test('the version is asked once while the agent stays the same', async () => {
+  program('bin/vell', '')
+  let asked = 0
+  const read = createAgentInstallInfoReader({
+    resolve: () => {
+      const cli = getVellCli()
+      return { cli, resolution: { ...cli, source: 'path', rejectedOverride: null, pathEnv: '' } }
+    },
+    probeVersion: async () => ({ success: true, output: `\n1.4.${++asked} (build 7)\nmore` }),
+  })
+  expect((await read('/')).version).toBe('1.4.1 (build 7)')
+  expect((await read('/elsewhere')).version).toBe('1.4.1 (build 7)')
+  program('bin/qor', '')
+  setVellExecutableOverride(null, 'qor')
+  expect(await read('/')).toMatchObject({ engine: 'qor', version: '1.4.2 (build 7)' })
+})

@@ -1,0 +1,207 @@
+import { describe, expect, test } from 'vitest'
+import {
+  describeVellResolutionFailure,
+  type EngineSetting,
+  normalizeOverride,
+  resolveVellBinary,
+} from './executable'
+import { type ResolutionProbes, runCapture } from './probes'
+import { mergePathEntries, parseShellPath, whichInPath } from './search-path'
+
+interface Machine {
+  files: string[]
+  windows?: boolean
+  env?: Record<string, string>
+  /** Program name to what it prints. */
+  outputs?: Record<string, string>
+}
+
+/** A made-up machine; its folders follow from its files. */
+function machine({ files, windows = false, env = {}, outputs = {} }: Machine) {
+  const separator = windows ? '\\' : '/'
+  const folders = new Set<string>()
+  for (const file of files) {
+    const parts = file.split(separator)
+    for (let i = 1; i < parts.length; i++) folders.add(parts.slice(0, i).join(separator))
+  }
+  const asked: string[] = []
+  const probes: ResolutionProbes = {
+    isWindows: windows,
+    env: windows ? { PATH: 'C:\\bin', ...env } : { HOME: '/home/me', PATH: '/bin', ...env },
+    exists: (path) => files.includes(path) || folders.has(path),
+    isDirectory: (path) => folders.has(path),
+    listDir: (path) => [
+      ...new Set(
+        [...files]
+          .filter((file) => file.startsWith(path + separator))
+          .map((file) => file.slice(path.length + 1).split(separator)[0]!),
+      ),
+    ],
+    capture(command) {
+      asked.push(command)
+      return outputs[command] ?? null
+    },
+    appInstallRoot: windows ? 'C:\\data\\vell-agent' : '/data/vell-agent',
+  }
+  return { probes, asked }
+}
+
+const CLI = 'node_modules/@brannock/vell-coding-agent/dist/cli.js'
+const WINDOWS_CLI = CLI.replaceAll('/', '\\')
+
+interface Case {
+  name: string
+  on: Machine
+  override?: string
+  engine?: EngineSetting
+  finds: object
+}
+
+const cases: Case[] = [
+  {
+    name: 'the npm prefix wins over PATH',
+    on: { files: [`/npm/lib/${CLI}`, '/bin/vell'], outputs: { npm: '/npm\n' } },
+    finds: { script: `/npm/lib/${CLI}`, source: 'npm-prefix', useNode: true },
+  },
+  {
+    name: 'PATH includes what the login shell adds',
+    on: {
+      files: ['/shell/vell'],
+      outputs: { '/bin/bash': 'hi __VELL_PATH_START__/shell:/bin__VELL_PATH_END__ $' },
+    },
+    finds: { script: '/shell/vell', source: 'path', useNode: false, pathEnv: '/bin:/shell' },
+  },
+  {
+    name: 'the newest Node of a version manager',
+    on: {
+      files: ['v9.0.0', 'v20.11.1', 'v18.20.0'].map(
+        (version) => `/home/me/.nvm/versions/node/${version}/lib/${CLI}`,
+      ),
+    },
+    finds: {
+      script: `/home/me/.nvm/versions/node/v20.11.1/lib/${CLI}`,
+      source: 'version-manager',
+    },
+  },
+  {
+    name: 'our own release only when nothing else is there, whatever else lies beside it',
+    on: {
+      files: ['1.3.0', '1.10.0', '.staging-12'].map(
+        (name) => `/data/vell-agent/releases/${name}/${CLI}`,
+      ),
+    },
+    finds: { script: `/data/vell-agent/releases/1.10.0/${CLI}`, source: 'bundled' },
+  },
+  {
+    name: 'a missing configured path does not stop the search',
+    on: { files: ['/bin/vell'] },
+    override: '/gone',
+    finds: { script: '/bin/vell', source: 'path', found: true, rejectedOverride: '/gone' },
+  },
+  {
+    name: 'a configured prefix folder leads to the script below it',
+    on: { files: [`/opt/x/lib/${CLI}`] },
+    override: '/opt/x',
+    finds: { script: `/opt/x/lib/${CLI}`, source: 'override', rejectedOverride: null },
+  },
+  {
+    name: 'auto passes over a qor that tells no version',
+    on: {
+      files: ['/bin/qor', '/home/me/.bun/bin/qor'],
+      outputs: { '/bin/qor': 'a game', '/home/me/.bun/bin/qor': 'qor 1.4.2' },
+    },
+    finds: { script: '/home/me/.bun/bin/qor', source: 'qor' },
+  },
+  {
+    name: 'engine qor with a missing path searches nothing else',
+    on: { files: ['/bin/qor', '/bin/vell'] },
+    override: '/gone',
+    engine: 'qor',
+    finds: { script: 'qor', found: false, rejectedOverride: '/gone' },
+  },
+  {
+    name: 'the name qor under engine vell',
+    on: { files: ['/bin/qor', '/bin/vell'] },
+    override: 'qor',
+    engine: 'vell',
+    finds: { script: '/bin/qor', source: 'override' },
+  },
+  {
+    name: 'Windows prefers the script beside a shim',
+    on: { windows: true, files: ['C:\\bin\\vell.cmd', `C:\\bin\\${WINDOWS_CLI}`] },
+    finds: { script: `C:\\bin\\${WINDOWS_CLI}`, useNode: true, needsShell: false },
+  },
+  {
+    name: 'Windows runs a lone shim through cmd.exe',
+    on: { windows: true, files: ['C:\\bin\\vell.cmd'] },
+    finds: { script: 'C:\\bin\\vell.cmd', useNode: false, needsShell: true },
+  },
+  {
+    name: 'a PowerShell launcher stands for the shim beside it',
+    on: { windows: true, files: ['C:\\x\\vell.ps1', 'C:\\x\\vell.cmd'] },
+    override: 'C:\\x\\vell.ps1',
+    finds: { script: 'C:\\x\\vell.cmd', source: 'override', needsShell: true },
+  },
+  {
+    name: 'a lone PowerShell launcher is no agent',
+    on: {
+      windows: true,
+      files: ['C:\\bin\\vell.ps1', 'C:\\bin\\qor.ps1'],
+      env: { PATHEXT: '.PS1;.CMD' },
+    },
+    finds: { script: 'vell.cmd', found: false, source: 'fallback' },
+  },
+]
+
+test.each(cases)('$name', ({ on, override, engine, finds }) => {
+  expect(resolveVellBinary(machine(on).probes, override ?? null, engine)).toMatchObject(finds)
+})
+
+test('npm is asked for qor only when the nearer places have none', () => {
+  const near = machine({ files: ['/bin/qor'] })
+  resolveVellBinary(near.probes, null, 'qor')
+  expect(near.asked).toEqual(['/bin/bash'])
+})
+
+test.each([
+  [undefined, null],
+  [" 'VELL.CMD' ", null],
+  ['""', null],
+  ['QOR.exe', 'QOR.exe'],
+  ['~', '/h'],
+  ['~/tools/vell', '/h/tools/vell'],
+  ['"/a b/vell"', '/a b/vell'],
+  ['./vell', './vell'],
+])('the setting %j means %j', (raw, override) => {
+  expect(normalizeOverride(raw, '/h')).toBe(override)
+})
+
+describe('PATH', () => {
+  test('relative entries never count', () => {
+    const { probes } = machine({ files: ['bin/x', './x', '/ok/x'] })
+    expect(whichInPath(probes, 'x', '.::bin:/ok')).toBe('/ok/x')
+    const windows = machine({ windows: true, files: ['C:\\a b\\x.exe', '\\rooted\\x.exe'] })
+    expect(whichInPath(windows.probes, 'x', '\\rooted;"C:\\a b"')).toBe('C:\\a b\\x.exe')
+  })
+
+  test('a cut answer of the shell counts for nothing, known entries are not repeated', () => {
+    expect(parseShellPath('__VELL_PATH_START__/a:/b')).toBeNull()
+    expect(mergePathEntries('/a:/a:', '/b::/a:/b', ':')).toBe('/a:/a:/b')
+  })
+})
+
+test('a program that does not end is given up, however stubborn', () => {
+  const options = { shell: false, timeoutMs: 300, pathEnv: process.env.PATH ?? '' }
+  expect(runCapture('sh', ['-c', 'trap "" TERM; echo x; sleep 30'], options)).toBeNull()
+  expect(runCapture('sh', ['-c', 'echo out; exit 1'], options)).toBeNull()
+  expect(runCapture('/no/such/program', [], options)).toBeNull()
+  expect(runCapture('sh', ['-c', 'echo out'], { ...options, timeoutMs: 10_000 })).toBe('out\n')
+})
+
+test('the failure names the configured path and both install commands', () => {
+  const { probes } = machine({ files: [] })
+  const text = describeVellResolutionFailure(resolveVellBinary(probes, '/gone'))
+  expect(text).toContain('does not exist:\n  /gone\n')
+  expect(text).toContain('npm install -g @brannock/vell-coding-agent')
+  expect(text).toContain('bun install -g @qorvell/vell-coding-agent')
+})

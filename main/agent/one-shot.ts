@@ -1,0 +1,73 @@
+import { t, tEnglish } from '../../shared/i18n'
+import type { AgentEngineKind, CliRunResult } from '../../shared/types/agent'
+import { runProcess } from '../base/run-process'
+import {
+  describeVellStartFailure,
+  getVellCli,
+  getVellCliForEngine,
+  type VellCli,
+  type VellStartFailure,
+} from './cli'
+import { toSpawnCommand } from './cmd-quoting'
+import { buildVellInvocation } from './invocation'
+import { buildVellRunEnv } from './run-environment'
+
+const MAX_OUTPUT_BYTES = 1024 * 1024
+
+/** The variant removes packages by another command. */
+const argsFor = (kind: AgentEngineKind, args: string[]) =>
+  kind === 'qor' && args[0] === 'remove' ? ['plugin', 'uninstall', ...args.slice(1)] : args
+
+async function runCli(cli: VellCli, args: string[], cwd: string, timeoutMs: number) {
+  const invocation = buildVellInvocation(cli, argsFor(cli.kind, args))
+  const { file, ...command } = toSpawnCommand(cli.needsShell, invocation)
+  const overflow = new AbortController()
+  const written = { stdout: 0, stderr: 0 }
+  const result = await runProcess(file, command.args, {
+    cwd,
+    env: buildVellRunEnv(cli.needsShell, process.env, cli.appAsNode),
+    windowsVerbatimArguments: command.windowsVerbatimArguments,
+    timeoutMs,
+    maxOutputBytes: MAX_OUTPUT_BYTES,
+    signal: overflow.signal,
+    onOutput(text, stream) {
+      written[stream] += Buffer.byteLength(text)
+      if (written[stream] > MAX_OUTPUT_BYTES) overflow.abort()
+    },
+  })
+  let problem = ''
+  if (result.timedOut) {
+    problem = t('errors.vell.commandTimedOut', { commandType: args.join(' '), timeoutMs })
+  } else if (result.truncated) problem = 'The output is larger than 1 MiB'
+  else if (result.signal) problem = `Ended by ${result.signal}`
+  return { ...result, problem }
+}
+
+/** Runs the agent's command line once, to its end. Every failure is an answer. */
+export async function runVellCli(
+  args: string[],
+  cwd: string,
+  timeoutMs: number,
+  engine?: AgentEngineKind,
+): Promise<CliRunResult> {
+  try {
+    const cli = engine ? getVellCliForEngine(engine) : getVellCli()
+    if (cli.failureReason) {
+      return { success: false, output: describeVellStartFailure(cli.failureReason) }
+    }
+    const { code, stdout, stderr, problem } = await runCli(cli, args, cwd, timeoutMs)
+    if (code === 0 && !problem) return { success: true, output: stdout + stderr }
+    return failed(stdout, stderr, problem)
+  } catch (error) {
+    return failed(error instanceof Error ? error.message : String(error))
+  }
+}
+
+function failed(...texts: string[]): CliRunResult {
+  const output = texts.filter(Boolean).join('\n').trim()
+  return { success: false, output: output || t('errors.vell.commandFailedFallback') }
+}
+
+/** A start failure for logs and reports, in English. */
+export const reportVellStartFailure = (failure: VellStartFailure | null): string | null =>
+  failure && describeVellStartFailure(failure, tEnglish)

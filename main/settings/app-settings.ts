@@ -1,0 +1,72 @@
+import { readFile } from 'node:fs/promises'
+import { availableLanguages } from '../../shared/i18n'
+import { DEFAULT_SETTINGS, normalizeStoredSettings } from '../../shared/settings'
+import { shortcutProblem } from '../../shared/shortcuts'
+import type { AppSettings } from '../../shared/types/settings'
+import { appLog } from '../base/app-log'
+import { check, isObject } from '../base/arguments'
+import { getGuiDataPath } from '../base/data-dir'
+import { setAsideSync, writeStoreFile } from '../base/store-file'
+import { isPseudoLanguageEnabled } from './language'
+
+export const SETTINGS_FILE_NAME = 'settings.json'
+export const getSettingsPath = () => getGuiDataPath(SETTINGS_FILE_NAME)
+
+/** Null without a file; anything else that can't be read as settings raises an error. */
+async function readStored(): Promise<Record<string, unknown> | null> {
+  let text: string
+  try {
+    text = await readFile(getSettingsPath(), 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    throw error
+  }
+  const stored: unknown = JSON.parse(text)
+  if (!isObject(stored)) throw new Error(`${SETTINGS_FILE_NAME} holds no settings`)
+  return stored
+}
+
+/** The settings as they stand in the file, or the defaults. Never fails. */
+export async function loadAppSettings(workspacePath?: string): Promise<AppSettings> {
+  const stored = await readStored().catch(() => null)
+  if (stored) return normalizeStoredSettings(stored, availableLanguages(isPseudoLanguageEnabled()))
+  const home = process.env.HOME ?? process.env.USERPROFILE
+  return {
+    ...structuredClone(DEFAULT_SETTINGS),
+    defaultCwd: workspacePath ?? home ?? process.cwd(),
+  }
+}
+
+function checkShortcuts(shortcuts: unknown): void {
+  check(isObject(shortcuts), 'Invalid keyboard shortcuts')
+  const problem = shortcutProblem(shortcuts, process.platform)
+  check(!problem, `Invalid keyboard shortcut: ${problem?.action} (${problem?.kind})`)
+}
+
+async function readForSave(): Promise<Record<string, unknown>> {
+  try {
+    return (await readStored()) ?? {}
+  } catch (error) {
+    const aside = setAsideSync(getSettingsPath())
+    appLog.warn('settings', `Could not read ${SETTINGS_FILE_NAME}; kept it as ${aside}`, error)
+    return {}
+  }
+}
+
+let saving: Promise<void> = Promise.resolve()
+
+/** Lays `partial` over the stored settings. Saves follow each other, so none drops another's keys. */
+export async function saveAppSettings(partial: Partial<AppSettings>): Promise<void> {
+  if ('shortcuts' in partial) checkShortcuts(partial.shortcuts)
+  const save = saving.then(async () => {
+    try {
+      const merged = { ...DEFAULT_SETTINGS, ...(await readForSave()), ...partial }
+      await writeStoreFile(getSettingsPath(), JSON.stringify(merged, null, 2))
+    } catch (error) {
+      appLog.error('settings', `Failed to save ${SETTINGS_FILE_NAME}`, error)
+      throw error
+    }
+  })
+  saving = save.catch(() => {})
+  await save
+}

@@ -1,0 +1,76 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join, posix } from 'node:path'
+import { mapWithConcurrency } from '../base/map-with-concurrency'
+import { readTarEntries, type TarEntry, unpackGzip, unpackGzipSync } from './tar-archive'
+
+const EXTRACTION_CONCURRENCY = 32
+
+export interface ExtractOptions {
+  /** Drop the archive's top folder. Default true. */
+  stripTopLevel?: boolean
+}
+
+/** Where an entry goes below the target folder; null when it may go nowhere. */
+export function archivePathForInstall(name: string, stripTopLevel: boolean): string | null {
+  const path = posix.normalize(name.replaceAll('\\', '/').replace(/^\.\//, ''))
+  if (path.startsWith('/') || /^[a-z]:/i.test(path)) return null
+  const parts = path.split('/').filter((part) => part && part !== '.')
+  if (parts.includes('..')) return null
+  return parts.slice(stripTopLevel ? 1 : 0).join('/') || null
+}
+
+interface Plan {
+  folders: string[]
+  files: [path: string, entry: TarEntry][]
+}
+
+/** Reads the archive to its end, so that a damaged or oversized one fails before anything is written. */
+function planExtraction(
+  tar: Buffer,
+  targetDir: string,
+  { stripTopLevel = true }: ExtractOptions,
+): Plan {
+  const folders = new Set([targetDir])
+  const files = new Map<string, TarEntry>()
+  for (const entry of readTarEntries(tar)) {
+    const relative = archivePathForInstall(entry.path, stripTopLevel)
+    if (!relative) continue
+    const path = join(targetDir, relative)
+    if (entry.type === 'directory') {
+      folders.add(path)
+    } else {
+      folders.add(dirname(path))
+      files.set(path, entry)
+    }
+  }
+  return { folders: [...folders], files: [...files] }
+}
+
+/** Unpacks a gzipped tar archive and answers the number of files written. */
+export function extractTarGz(
+  archive: Uint8Array,
+  targetDir: string,
+  options: ExtractOptions = {},
+): number {
+  const { folders, files } = planExtraction(unpackGzipSync(archive), targetDir, options)
+  for (const folder of folders) mkdirSync(folder, { recursive: true })
+  for (const [path, { data, mode }] of files) writeFileSync(path, data!, { mode })
+  return files.length
+}
+
+export async function extractTarGzAsync(
+  archive: Uint8Array,
+  targetDir: string,
+  {
+    concurrency = EXTRACTION_CONCURRENCY,
+    ...options
+  }: ExtractOptions & { concurrency?: number } = {},
+): Promise<number> {
+  const { folders, files } = planExtraction(await unpackGzip(archive), targetDir, options)
+  for (const folder of folders) await mkdir(folder, { recursive: true })
+  await mapWithConcurrency(files, concurrency, ([path, { data, mode }]) =>
+    writeFile(path, data!, { mode }),
+  )
+  return files.length
+}

@@ -1,0 +1,71 @@
+import { useSyncExternalStore } from 'react'
+import { resolveThemeVars } from '../../shared/themes/theme-vars'
+import {
+  DARK_SCHEME_QUERY,
+  registeredOrFallback,
+  resolveThemeId,
+  SYSTEM_THEME_ID,
+  setSystemThemes,
+  type ThemeSettings,
+} from './registry'
+
+let appliedVarKeys: string[] = []
+let appliedThemeId: string | undefined
+let previewActive = false
+let watchingSystem = false
+const appliedThemeListeners = new Set<() => void>()
+
+export function applyThemeVars(
+  target: HTMLElement,
+  vars: Record<string, string>,
+  previousKeys: readonly string[],
+): string[] {
+  for (const key of previousKeys) if (!(key in vars)) target.style.removeProperty(key)
+  for (const [key, value] of Object.entries(vars)) target.style.setProperty(key, value)
+  return Object.keys(vars)
+}
+
+export function applyTheme(themeId: string): void {
+  const { id, file } = registeredOrFallback(resolveThemeId(themeId))
+  const root = document.documentElement
+  appliedVarKeys = applyThemeVars(root, resolveThemeVars(file), appliedVarKeys)
+  root.classList.toggle('light', file.kind === 'light')
+  root.style.colorScheme = file.kind
+  appliedThemeId = id
+  for (const listener of [...appliedThemeListeners]) listener()
+}
+
+export function applyThemeSettings(settings: ThemeSettings): void {
+  setSystemThemes(settings)
+  applyTheme(settings.theme)
+}
+
+export const getAppliedThemeId = () => appliedThemeId
+
+export function subscribeAppliedTheme(listener: () => void): () => void {
+  appliedThemeListeners.add(listener)
+  return () => appliedThemeListeners.delete(listener)
+}
+
+export function useAppliedThemeId(): string | undefined {
+  return useSyncExternalStore(subscribeAppliedTheme, getAppliedThemeId, getAppliedThemeId)
+}
+
+export function setThemePreviewActive(active: boolean): void {
+  previewActive = active
+}
+
+export function watchSystemTheme(getEffectiveThemeId: () => string): void {
+  if (watchingSystem) return
+  watchingSystem = true
+  matchMedia(DARK_SCHEME_QUERY).addEventListener('change', () => {
+    if (!previewActive && getEffectiveThemeId() === SYSTEM_THEME_ID) applyTheme(SYSTEM_THEME_ID)
+  })
+}
+
+/** Keeps what shows behind the page, at a resize for example, in the colour of the theme. */
+export function syncWindowBackground(): void {
+  void window.vellDesktop.themes.setWindowBackground(
+    getComputedStyle(document.body).backgroundColor,
+  )
+}

@@ -1,0 +1,382 @@
+import type { ChildProcess } from 'node:child_process'
+import { EventEmitter } from 'node:events'
+import { statSync } from 'node:fs'
+import type { Writable } from 'node:stream'
+import { type Translate, t, tEnglish } from '../../shared/i18n'
+import type {
+  AgentEngineKind,
+  AgentEvent,
+  AgentRpcResponse,
+  ExtensionUiResponse,
+  StreamingTextSnapshot,
+  VellStartOptions,
+  VellStartupPhase,
+  VellStatus,
+} from '../../shared/types/agent'
+import { appLog } from '../base/app-log'
+import { followChild, spawnAgent, waitForExit } from './agent-child'
+import { describeVellStartFailure, getConfiguredEngineKind, resolveStartCli } from './cli'
+import { LineReader } from './line-reader'
+import { FORCE_KILL_TIMEOUT_MS, terminateTree } from './process-tree'
+import {
+  type AgentRpcCommand,
+  encodeFrame,
+  RpcProtocol,
+  STARTUP_PROBE_COMMAND,
+  STARTUP_PROBE_ID,
+} from './rpc-protocol'
+
+export const STARTUP_WAITING_NOTICE_MS = 20_000
+export const STARTUP_READY_TIMEOUT_MS = 120_000
+const STARTUP_MAX_ATTEMPTS = 2
+const STARTUP_PROBE_INTERVAL_MS = 750
+const MS_PER_SECOND = 1_000
+const STDERR_LIMIT = 64 * 1024
+
+export interface VellStartupTimeouts {
+  waitingNoticeMs?: number
+  readyMs?: number
+}
+
+export interface VellExit {
+  code: number | null
+  signal: NodeJS.Signals | null
+}
+
+interface VellRpcEvents {
+  'status-change': [status: VellStatus['status']]
+  'startup-phase': [phase: VellStartupPhase]
+  event: [event: AgentEvent]
+  stderr: [text: string]
+  'parse-error': [line: string]
+  exit: [exit: VellExit]
+  /** Every frame comes under its own `type` too, right after "event". */
+  // biome-ignore lint/suspicious/noExplicitAny: listeners name the frame they expect
+  [frameType: string]: any[]
+}
+
+/** Names under which no agent may speak: those above, and "error", which throws when unheard. */
+const OWN_EVENTS = new Set<unknown>([
+  'status-change',
+  'startup-phase',
+  'event',
+  'stderr',
+  'parse-error',
+  'exit',
+  'error',
+])
+
+type AttemptOutcome = 'ready' | 'crashed' | 'timeout' | 'aborted'
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+function isFolder(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+}
+
+/** One agent process: started, spoken to, watched and stopped, any number of times. */
+export class VellRpcManager extends EventEmitter<VellRpcEvents> {
+  private readonly startupTimeouts: Required<VellStartupTimeouts>
+  private readonly protocol: RpcProtocol
+  private process: ChildProcess | null = null
+  private detachChild = () => {}
+  private status: VellStatus['status'] = 'stopped'
+  /** What the child wrote to its standard error, or why the last start failed. */
+  private stderrBuffer = ''
+  private runningEngine: AgentEngineKind | null = null
+  private startInFlight: Promise<VellStatus> | null = null
+  private startupPhase: VellStartupPhase | null = null
+  private startupSawOutput = false
+  private markReady: (() => void) | null = null
+  private abortStartup: (() => void) | null = null
+
+  constructor(timeouts: VellStartupTimeouts = {}) {
+    super()
+    this.startupTimeouts = {
+      waitingNoticeMs: timeouts.waitingNoticeMs ?? STARTUP_WAITING_NOTICE_MS,
+      readyMs: timeouts.readyMs ?? STARTUP_READY_TIMEOUT_MS,
+    }
+    this.protocol = new RpcProtocol({
+      input: () => this.input(),
+      onReady: () => this.markReady?.(),
+      onEvent: (event) => {
+        this.emit('event', event)
+        if (typeof event.type === 'string' && !OWN_EVENTS.has(event.type)) {
+          this.emit(event.type, event)
+        }
+      },
+      onParseError: (line) => this.emit('parse-error', line),
+    })
+  }
+
+  getStatus(): VellStatus {
+    return {
+      status: this.status,
+      pid: this.process?.pid ?? null,
+      error: (this.status === 'error' && this.stderrBuffer) || null,
+      engine: this.getEngineKind(),
+      startupPhase: this.startupPhase,
+    }
+  }
+
+  getStreamingText(): StreamingTextSnapshot {
+    return this.protocol.getStreamingText()
+  }
+
+  getEngineKind(): AgentEngineKind {
+    return this.runningEngine ?? getConfiguredEngineKind()
+  }
+
+  /** Answers with the status reached; a failed start is a status too. */
+  start(options: VellStartOptions = {}): Promise<VellStatus> {
+    if (this.status === 'running') return Promise.resolve(this.getStatus())
+    if (this.startInFlight) return this.startInFlight
+    const start = this.doStart(options).finally(() => {
+      if (this.startInFlight === start) this.startInFlight = null
+    })
+    this.startInFlight = start
+    return start
+  }
+
+  stop(): void {
+    this.kill()
+    // A start that follows at once is a new one, not the one just ended.
+    this.startInFlight = null
+    this.setStatus('stopped')
+  }
+
+  async stopAndWait(timeoutMs = FORCE_KILL_TIMEOUT_MS + 500): Promise<void> {
+    const exited = this.process && waitForExit(this.process, timeoutMs)
+    this.stop()
+    await exited
+  }
+
+  /** Completes with the agent's reply, a refusal included. */
+  sendCommand<Data = Record<string, unknown>>(
+    command: AgentRpcCommand,
+  ): Promise<AgentRpcResponse<Data>> {
+    return this.protocol.sendCommand<Data>(command)
+  }
+
+  sendCommandFireAndForget(command: AgentRpcCommand): void {
+    const input = this.input()
+    if (!input) return
+    input.write(encodeFrame(command))
+    const failure = input.errored as NodeJS.ErrnoException | null
+    if (failure?.code === 'EPIPE') this.setStatus('stopped')
+    else if (failure) throw failure
+  }
+
+  sendExtensionUiResponse(id: string, response: Omit<ExtensionUiResponse, 'type' | 'id'>): void {
+    this.sendCommandFireAndForget({ type: 'extension_ui_response', id, ...response })
+  }
+
+  private input(): Writable | null {
+    const stdin = this.process?.stdin
+    return this.status === 'running' && stdin?.writable ? stdin : null
+  }
+
+  private setStatus(status: VellStatus['status']): void {
+    if (status === this.status) return
+    this.status = status
+    this.emit('status-change', status)
+  }
+
+  private async doStart(options: VellStartOptions): Promise<VellStatus> {
+    this.kill()
+    this.stderrBuffer = ''
+    this.setStatus('starting')
+
+    const describeFailure = this.preflight(options)
+    if (describeFailure) return this.failPreflight(describeFailure(t), describeFailure(tEnglish))
+
+    for (let attempt = 1; ; attempt++) {
+      const outcome = await this.spawnAndAwaitReady(options)
+      if (outcome === 'ready' || outcome === 'aborted') return this.getStatus()
+      this.kill()
+      if (outcome === 'crashed' && attempt < STARTUP_MAX_ATTEMPTS) {
+        console.log(`[Vell] Attempt ${attempt} of ${STARTUP_MAX_ATTEMPTS} crashed, trying again`)
+        continue
+      }
+      const captured = this.stderrBuffer.trim()
+      this.stderrBuffer =
+        outcome === 'timeout'
+          ? this.describeStartupTimeout(captured)
+          : captured || t('errors.vell.crashedBeforeReady')
+      this.setStatus('error')
+      return this.getStatus()
+    }
+  }
+
+  /** Why there is no point in spawning, in the language asked for. */
+  private preflight(options: VellStartOptions): ((translate: Translate) => string) | null {
+    const { cwd } = options
+    try {
+      const { failureReason } = resolveStartCli(options)
+      if (failureReason) return (translate) => describeVellStartFailure(failureReason, translate)
+      if (cwd && !isFolder(cwd)) return (translate) => translate('errors.vell.cwdMissing', { cwd })
+      return null
+    } catch (error) {
+      return () => messageOf(error)
+    }
+  }
+
+  private failPreflight(reason: string, englishReason: string): VellStatus {
+    this.stderrBuffer = reason
+    console.error('[Vell] Pre-flight failed:', englishReason)
+    appLog.error('vell', 'Pre-flight failed', englishReason)
+    this.setStatus('error')
+    return this.getStatus()
+  }
+
+  private describeStartupTimeout(detail: string): string {
+    const seconds = this.startupTimeouts.readyMs / MS_PER_SECOND
+    if (this.startupSawOutput) {
+      const message = t('errors.vell.startupTimeoutBusy', { seconds })
+      return detail ? t('errors.vell.startupTimeoutBusyWithStderr', { message, detail }) : message
+    }
+    return detail
+      ? t('errors.vell.startupTimeoutSilentWithStderr', { seconds, detail })
+      : t('errors.vell.startupTimeoutSilentNoOutput', { seconds })
+  }
+
+  private async spawnAndAwaitReady(options: VellStartOptions): Promise<AttemptOutcome> {
+    const cli = resolveStartCli(options)
+    let child: ChildProcess
+    try {
+      child = spawnAgent(cli, options)
+    } catch (error) {
+      this.capture(`${messageOf(error)}\n`)
+      return 'crashed'
+    }
+    this.process = child
+    this.runningEngine = cli.kind
+    this.startupSawOutput = false
+    this.startupPhase = 'spawning'
+    const spawnedAt = Date.now()
+    const { waitingNoticeMs, readyMs } = this.startupTimeouts
+
+    return new Promise((resolve) => {
+      const probe = () => {
+        child.stdin?.write(encodeFrame({ type: STARTUP_PROBE_COMMAND, id: STARTUP_PROBE_ID }))
+      }
+      const probing = setInterval(probe, STARTUP_PROBE_INTERVAL_MS)
+      const notice = setTimeout(() => this.announceWaiting(), waitingNoticeMs)
+      const limit = setTimeout(() => settle('timeout'), readyMs)
+      let settled = false
+      const settle = (outcome: AttemptOutcome) => {
+        if (settled) return
+        settled = true
+        clearInterval(probing)
+        clearTimeout(notice)
+        clearTimeout(limit)
+        this.markReady = null
+        this.abortStartup = null
+        this.startupPhase = null
+        resolve(outcome)
+      }
+      let becameReady = false
+      this.abortStartup = () => settle('aborted')
+      this.markReady = () => {
+        becameReady = true
+        console.log('[Vell] Ready after', Date.now() - spawnedAt, 'ms')
+        this.setStatus('running')
+        settle('ready')
+      }
+      this.setupStreams(child, {
+        onSpawnError: (error) => {
+          this.reportSpawnError(error)
+          settle('crashed')
+        },
+        onExit: (code, signal) => {
+          console.log(
+            '[Vell] Process exited with code:',
+            code,
+            'signal:',
+            signal,
+            'pid:',
+            child.pid,
+          )
+          if (becameReady) {
+            this.handleExit({ code, signal })
+            return
+          }
+          if (code) this.capture(t('errors.vell.exitedBeforeReady', { code }))
+          settle('crashed')
+        },
+      })
+      probe()
+    })
+  }
+
+  private announceWaiting(): void {
+    this.startupPhase = 'waiting-on-engine'
+    const { waitingNoticeMs, readyMs } = this.startupTimeouts
+    const output = this.startupSawOutput ? 'active' : 'silent'
+    console.log(
+      `[Vell] Running but not ready after ${waitingNoticeMs} ms (stdout ${output}); waiting up to ${readyMs} ms for the engine`,
+    )
+    this.emit('startup-phase', this.startupPhase)
+  }
+
+  private reportSpawnError(error: Error): void {
+    console.error('[Vell] Spawn error:', error.message)
+    appLog.error('vell', 'Spawn error', error)
+    this.capture(`${t('errors.vell.spawnError', { detail: error.message })}\n`)
+  }
+
+  private handleExit(exit: VellExit): void {
+    this.setStatus('stopped')
+    this.protocol.resetStreamingText()
+    this.emit('exit', exit)
+    this.protocol.rejectAllPending(t('errors.vell.processExited'))
+  }
+
+  private setupStreams(
+    child: ChildProcess,
+    ends: {
+      onSpawnError(error: Error): void
+      onExit(code: number | null, signal: NodeJS.Signals | null): void
+    },
+  ): void {
+    const lines = new LineReader({
+      onLine: (line) => this.protocol.handleLine(line),
+      onOverlongLine: (start) => this.emit('parse-error', start),
+    })
+    const detach = followChild(child, {
+      ...ends,
+      onOutput: (chunk) => {
+        this.startupSawOutput = true
+        lines.push(chunk)
+      },
+      onOutputEnd: () => lines.end(),
+      onErrorText: (text) => {
+        this.capture(text)
+        console.error('[Vell STDERR]:', text.slice(0, 200))
+        this.emit('stderr', text)
+      },
+    })
+    this.detachChild = () => {
+      detach()
+      lines.close()
+    }
+  }
+
+  private capture(text: string): void {
+    this.stderrBuffer = (this.stderrBuffer + text).slice(-STDERR_LIMIT)
+  }
+
+  /** Ends the child and all it started; the status stays as it is. */
+  private kill(): void {
+    this.abortStartup?.()
+    this.protocol.rejectAllPending(t('errors.vell.processKilled'))
+    const child = this.process
+    if (child) {
+      this.process = null
+      this.detachChild()
+      child.stdin?.end()
+      terminateTree(child)
+    }
+    this.protocol.resetDecoder()
+  }
+}

@@ -1,0 +1,128 @@
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+export const FORCE_KILL_TIMEOUT_MS = 3_000
+const PROCESS_TREE_TIMEOUT_MS = 2_000
+
+interface DyingTree {
+  root: ChildProcess
+  descendants: number[]
+  timer: NodeJS.Timeout
+}
+
+/** Trees that were asked to end and have not been killed yet. */
+const dyingTrees = new Set<DyingTree>()
+
+/** Every process that descends from one of `roots`, parents before their children. */
+export function descendantPids(...roots: number[]): number[] {
+  if (process.platform === 'win32') return []
+  const listing = spawnSync('ps', ['-eo', 'pid=,ppid='], {
+    encoding: 'utf8',
+    timeout: PROCESS_TREE_TIMEOUT_MS,
+    maxBuffer: 16 * 1024 * 1024,
+  })
+  if (listing.status !== 0 || !listing.stdout) return []
+
+  const childrenOf = new Map<number, number[]>()
+  for (const line of listing.stdout.split('\n')) {
+    const [pid, parent] = line.trim().split(/\s+/).map(Number)
+    if (!Number.isInteger(pid) || !Number.isInteger(parent)) continue
+    const siblings = childrenOf.get(parent!)
+    if (siblings) siblings.push(pid!)
+    else childrenOf.set(parent!, [pid!])
+  }
+  const seen = new Set(roots)
+  // The set grows while it is walked, which makes the walk breadth first.
+  for (const pid of seen) for (const child of childrenOf.get(pid) ?? []) seen.add(child)
+  return [...seen].slice(new Set(roots).size)
+}
+
+function exists(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+/** Without the ended processes that nobody has reaped yet. */
+function isRunning(pid: number): boolean {
+  if (!exists(pid)) return false
+  if (process.platform !== 'linux') return true
+  try {
+    return !/\) [ZX] /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+  } catch {
+    return false
+  }
+}
+
+export const hasExited = (child: ChildProcess) =>
+  child.exitCode !== null || child.signalCode !== null
+
+function signal(pid: number, name: NodeJS.Signals): boolean {
+  try {
+    return process.kill(pid, name)
+  } catch {
+    return false
+  }
+}
+
+/** A reaped child whose id exists again: it went to a stranger, and the child's group is empty. */
+const lostItsId = (child: ChildProcess) => hasExited(child) && exists(child.pid!)
+
+/** The child leads a group of its own, which may outlive it. */
+function signalGroup(child: ChildProcess, name: NodeJS.Signals): void {
+  if (!lostItsId(child) && !signal(-child.pid!, name)) child.kill(name)
+}
+
+/**
+ * Asks a child that leads its own process group to end, with all that descends from it,
+ * and kills after a while what did not listen.
+ */
+export function terminateTree(root: ChildProcess): void {
+  const { pid } = root
+  if (pid === undefined) return
+  if (process.platform === 'win32') {
+    spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true })
+      .on('error', () => root.kill())
+      .on('exit', () => root.kill())
+    return
+  }
+  if (lostItsId(root)) return
+
+  // Listed before any signal: orphans no longer show whose they were.
+  const descendants = descendantPids(pid)
+  signalGroup(root, 'SIGTERM')
+  for (const descendant of descendants) signal(descendant, 'SIGTERM')
+  const tree = { root, descendants, timer: setTimeout(() => killTree(tree), FORCE_KILL_TIMEOUT_MS) }
+  dyingTrees.add(tree)
+}
+
+function survivors({ root, descendants }: DyingTree): number[] {
+  const pids = hasExited(root) ? descendants : [root.pid!, ...descendants]
+  return pids.filter(isRunning)
+}
+
+function killTree(tree: DyingTree): void {
+  clearTimeout(tree.timer)
+  dyingTrees.delete(tree)
+  const stubborn = survivors(tree)
+  // They may have started others since they were asked to end.
+  const late = stubborn.length > 0 ? descendantPids(...stubborn) : []
+  signalGroup(tree.root, 'SIGKILL')
+  for (const pid of [...stubborn, ...late]) signal(pid, 'SIGKILL')
+}
+
+/**
+ * For the application's quit: gives the agents that were asked to end until `withinMs` to
+ * do so, then kills the rest. With 0 everything is killed before the call returns.
+ */
+export async function killRemainingTrees(withinMs: number): Promise<void> {
+  const deadline = Date.now() + withinMs
+  while (Date.now() < deadline && [...dyingTrees].some((tree) => survivors(tree).length > 0)) {
+    await sleep(20)
+  }
+  for (const tree of [...dyingTrees]) killTree(tree)
+}

@@ -1,0 +1,84 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeAll, vi } from 'vitest'
+import { type AgentScript, type LogEntry, readLog, vellAgent } from '../../dev/agent/testing'
+import type { AgentEvent, VellStartOptions } from '../../shared/types/agent'
+import { gone } from '../../test/processes'
+import { GUI_DATA_ENV_VAR } from '../base/data-dir'
+import { setVellExecutableOverride } from './cli'
+import { VellRpcManager, type VellStartupTimeouts } from './process-manager'
+import { killRemainingTrees } from './process-tree'
+
+export interface ScriptedManager {
+  manager: VellRpcManager
+  options: VellStartOptions
+  /** All that the manager emitted, in order: a frame as it is, the rest as [name, payload]. */
+  heard: unknown[]
+  frames(): AgentEvent[]
+  log(): LogEntry[]
+  commands(): Record<string, unknown>[]
+  start(): ReturnType<VellRpcManager['start']>
+}
+
+/**
+ * Managers over real, scripted agent processes. After each test they are stopped, and the
+ * test fails when one of their processes is left.
+ */
+export function scriptedAgents() {
+  const cleanups: (() => Promise<void>)[] = []
+
+  beforeAll(async () => {
+    const home = mkdtempSync(join(tmpdir(), 'agent-home-'))
+    vi.stubEnv('HOME', home)
+    vi.stubEnv(GUI_DATA_ENV_VAR, join(home, 'data'))
+    for (const name of ['log', 'error'] as const) vi.spyOn(console, name).mockReturnValue()
+    setVellExecutableOverride(await vellAgent(), 'vell')
+    return () => {
+      vi.unstubAllEnvs()
+      vi.restoreAllMocks()
+      rmSync(home, { recursive: true, force: true })
+    }
+  })
+
+  afterEach(async () => {
+    for (const cleanup of cleanups.splice(0)) await cleanup()
+  })
+
+  return (script: AgentScript = {}, timeouts?: VellStartupTimeouts): ScriptedManager => {
+    const folder = mkdtempSync(join(tmpdir(), 'agent-'))
+    const logFile = join(folder, 'log.jsonl')
+    const manager = new VellRpcManager(timeouts)
+    const scriptFile = join(folder, 'script.json')
+    writeFileSync(scriptFile, JSON.stringify(script))
+    const env = { VELL_AGENT_SCRIPT: scriptFile, VELL_AGENT_LOG: logFile }
+    const options = { cwd: folder, noSession: true, env }
+    const log = () => readLog(logFile)
+    const heard: unknown[] = []
+    manager.on('event', (event) => heard.push(event))
+    for (const name of ['status-change', 'startup-phase', 'parse-error', 'exit']) {
+      manager.on(name, (payload) => heard.push([name, payload]))
+    }
+    cleanups.push(async () => {
+      manager.stop()
+      await killRemainingTrees(500)
+      for (const entry of log()) {
+        await gone(entry.pid)
+        if (entry.event === 'child') await gone(entry.child as number)
+      }
+      rmSync(folder, { recursive: true, force: true })
+    })
+    return {
+      manager,
+      options,
+      heard,
+      frames: () => heard.filter((item): item is AgentEvent => !Array.isArray(item)),
+      log,
+      commands: () =>
+        log().flatMap((entry) =>
+          entry.event === 'command' ? [entry.command as Record<string, unknown>] : [],
+        ),
+      start: () => manager.start(options),
+    }
+  }
+}

@@ -1,10 +1,13 @@
 import { resolve } from 'node:path'
+import type { AgentContext } from '../../resources/agent-extensions/interface'
 import type { AgentArguments } from './arguments'
+import { Dialogs } from './dialogs'
 import { type ImageBlock, type Message, messageText, type UserMessage } from './messages'
 import { findModel, MODELS, type Model, THINKING_LEVELS } from './models'
-import { Run, Steered, type ToolOutcome } from './run'
+import { Run, Steered } from './run'
 import { Session } from './session'
 import { type Engine, newestSession, projectSessionFolder } from './session-folder'
+import type { Toolbox } from './toolbox'
 import type { Frame } from './wire'
 
 export interface Prompt {
@@ -30,18 +33,17 @@ export class Agent {
   isCompacting = false
   readonly steering: Prompt[] = []
   readonly followUps: Prompt[] = []
+  readonly dialogs: Dialogs
   private running: Promise<void> = Promise.resolve()
 
   constructor(
     readonly engine: Engine,
     readonly args: AgentArguments,
+    readonly toolbox: Toolbox,
     readonly send: (frame: Frame) => void,
     private readonly respond: Respond,
-    private readonly execute: (
-      agent: Agent,
-      ...call: Parameters<ConstructorParameters<typeof Run>[0]['execute']>
-    ) => Promise<ToolOutcome>,
   ) {
+    this.dialogs = new Dialogs(send)
     this.session = this.openSession()
     const modelEntry = this.session.entries.findLast((entry) => entry.type === 'model_change')
     this.model =
@@ -51,6 +53,16 @@ export class Agent {
     const levelEntry = this.session.entries.findLast((e) => e.type === 'thinking_level_change')
     const level = args.thinking ?? levelEntry?.thinkingLevel
     this.thinkingLevel = THINKING_LEVELS.find((known) => known === level) ?? 'medium'
+  }
+
+  context(signal: AbortSignal): AgentContext {
+    return {
+      cwd: this.cwd,
+      sessionId: this.session.header.id,
+      sessionFile: this.session.file,
+      signal,
+      ui: this.args.print ? null : this.dialogs.during(signal),
+    }
   }
 
   get sessionFolder(): string | null {
@@ -114,7 +126,11 @@ export class Agent {
       remembered: () => this.session.messages(),
       model: this.model,
       pace: this.model.pace,
-      execute: (...call) => this.execute(this, ...call),
+      execute: (call, signal, onProgress) =>
+        this.toolbox.run(
+          { name: call.name, input: call.arguments },
+          { ...this.context(signal), onProgress },
+        ),
       isSteered: () => this.steering.length > 0,
     })
   }

@@ -1,25 +1,31 @@
 import { basename } from 'node:path'
 import { Agent } from './agent'
 import { readArguments } from './arguments'
+import { MODELS } from './models'
 import { reply } from './reply'
 import { loadScript, log, ScriptedAgent } from './script'
 import type { Engine } from './session-folder'
+import { ABOUT } from './slash-commands'
+import { Toolbox } from './toolbox'
+import { VERSION } from './version'
 import { exitWhenWritten, type Frame, frameLines, readFrames } from './wire'
 
-const VERSION = '0.1.0'
 const MAX_FRAME_BYTES = 1024 * 1024
 const MAX_REASSEMBLED_BYTES = 64 * 1024 * 1024
 
 const engine: Engine = basename(process.argv[1] ?? '').startsWith('qor') ? 'qor' : 'vell'
 const args = readArguments(process.argv.slice(2))
 
-function speakRpc(): void {
+async function newAgent(send: (frame: Frame) => void): Promise<Agent> {
+  return new Agent(engine, args, await Toolbox.load(args, engine), send, reply)
+}
+
+/** Takes commands from the standard input until it ends. */
+async function serve(): Promise<void> {
   const script = loadScript()
   let maxFrameBytes = Number.POSITIVE_INFINITY
   const send = (frame: Frame) => process.stdout.write(frameLines(frame, maxFrameBytes))
-  const agent = new Agent(engine, args, send, reply, async () => {
-    throw new Error('No such tool')
-  })
+  const agent = await newAgent(send)
   const scripted = new ScriptedAgent(script ?? {}, agent)
   log('start', { args: process.argv.slice(2), cwd: process.cwd(), engine, env: process.env })
 
@@ -29,27 +35,56 @@ function speakRpc(): void {
   })
   const handle = (frame: Frame) => {
     log('command', { command: frame })
-    if (frame.type === 'negotiate_protocol') {
+    if (frame.type === 'extension_ui_response') agent.dialogs.receive(frame)
+    else if (frame.type === 'negotiate_protocol') {
       if (frame.protocolVersion === 2) maxFrameBytes = MAX_FRAME_BYTES
       send({ type: 'response', id: frame.id, success: true })
     } else void scripted.handle(frame)
   }
-  void scripted.start().then(() => {
-    // The one engine says that it is ready, the other waits to be asked.
-    if (engine === 'qor') {
-      send({
-        type: 'ready',
-        supportedProtocolVersions: [1, 2],
-        maxFrameBytes: MAX_FRAME_BYTES,
-        maxReassembledFrameBytes: MAX_REASSEMBLED_BYTES,
-      })
-    }
-    readFrames(process.stdin, handle, () => {
-      if (script?.stubborn) setInterval(() => {}, 60_000)
-      else void agent.stop().then(() => exitWhenWritten(0))
+  await scripted.start()
+  // The one engine says that it is ready, the other waits to be asked.
+  if (engine === 'qor') {
+    send({
+      type: 'ready',
+      supportedProtocolVersions: [1, 2],
+      maxFrameBytes: MAX_FRAME_BYTES,
+      maxReassembledFrameBytes: MAX_REASSEMBLED_BYTES,
     })
+  }
+  readFrames(process.stdin, handle, () => {
+    if (script?.stubborn) setInterval(() => {}, 60_000)
+    else void agent.stop().then(() => exitWhenWritten(0))
   })
 }
 
-if (args.version) process.stdout.write(`${VERSION}\n`)
-else speakRpc()
+/** Answers one prompt, as text or as the events that led to it. */
+async function answerOnce(): Promise<void> {
+  const json = args.mode === 'json'
+  const send = (frame: Frame) => {
+    if (json) process.stdout.write(frameLines(frame))
+  }
+  const agent = await newAgent(send)
+  let text = args.words.join(' ')
+  if (!process.stdin.isTTY) for await (const chunk of process.stdin) text += chunk
+  await agent.start({ text })
+  if (!json) process.stdout.write(`${agent.lastAnswer()}\n`)
+}
+
+function listModels(): string {
+  const rows = [['provider', 'model'], ...MODELS.map(({ provider, id }) => [provider, id])]
+  return rows.map((cells) => cells.join('  ')).join('\n')
+}
+
+async function main(): Promise<void> {
+  if (args.version) console.log(VERSION)
+  else if (args.listModels) console.log(listModels())
+  else if (args.print) await answerOnce()
+  else if (args.mode === 'rpc') await serve()
+  else if (args.words.length > 0) throw new Error('The practice agent manages no packages.')
+  else console.log(ABOUT)
+}
+
+main().catch((error) => {
+  console.error(error instanceof Error ? error.message : error)
+  exitWhenWritten(1)
+})

@@ -1,6 +1,198 @@
-import type { Respond } from './agent'
+import type { Agent, Prompt, Respond } from './agent'
+import { planFor } from './plan'
+import { readRequest } from './request'
+import type { Run } from './run'
+import sample from './sample.md?raw'
 import { ABOUT } from './slash-commands'
+import { answerTeamPrompt } from './team'
 
-export const reply: Respond = async (run) => {
-  await run.say(ABOUT)
+export interface Turn {
+  run: Run
+  agent: Agent
+  prompt: Prompt
+}
+
+interface NextStep {
+  label: string
+  prompt: string
+}
+
+interface Skill {
+  usage: string
+  does: string
+  pattern: RegExp
+  /** Does it, with the groups of the pattern; may answer what could come next. */
+  act(turn: Turn, ...words: string[]): Promise<NextStep[] | undefined>
+}
+
+const step = (label: string, prompt: string): NextStep => ({ label, prompt })
+
+const lineCount = (text: string) => (text ? text.trimEnd().split('\n').length : 0)
+
+/** Calls a tool and says in a few words how it went. */
+async function use(
+  { run }: Turn,
+  name: string,
+  input: Record<string, unknown>,
+  done: (text: string) => string,
+): Promise<boolean> {
+  const { text, isError } = await run.call(name, input)
+  await run.say(isError ? `That did not work:\n\n\`\`\`\n${text}\n\`\`\`` : done(text))
+  return !isError
+}
+
+const SKILLS: Skill[] = [
+  {
+    usage: 'read FILE',
+    does: 'shows a file',
+    pattern: /^(?:read|open|show)\s+(\S.*)$/i,
+    act: async (turn, path) => {
+      const done = (text: string) => `**${path}** has ${lineCount(text)} lines.`
+      if (!(await use(turn, 'read', { path }, done))) return
+      return [step(`Search for ${path}`, `search ${path}`), step('List the files', 'list')]
+    },
+  },
+  {
+    usage: 'list [FOLDER]',
+    does: 'lists a folder',
+    pattern: /^(?:list|ls)(?:\s+(\S.*))?$/i,
+    act: async (turn, path = '.') => {
+      const done = (text: string) => `\`${path}\` holds:\n\n\`\`\`\n${text}\n\`\`\``
+      const [name, input] = turn.agent.toolbox.has('ls')
+        ? ['ls', { path }]
+        : ['glob', { path, pattern: '*' }]
+      await use(turn, name, input, done)
+      return [step('Read the README', 'read README.md')]
+    },
+  },
+  {
+    usage: 'find NAME',
+    does: 'finds files by name; `*` stands for anything',
+    pattern: /^find\s+(\S.*)$/i,
+    act: async (turn, pattern) => {
+      const name = turn.agent.toolbox.has('find') ? 'find' : 'glob'
+      await use(turn, name, { pattern }, (text) => `\`\`\`\n${text}\n\`\`\``)
+      return undefined
+    },
+  },
+  {
+    usage: 'search TEXT',
+    does: 'searches the files of the workspace',
+    pattern: /^(?:search|grep)(?:\s+for)?\s+(\S.*)$/i,
+    act: async (turn, pattern) => {
+      await use(turn, 'grep', { pattern }, (text) => `\`\`\`\n${text}\n\`\`\``)
+      return undefined
+    },
+  },
+  {
+    usage: 'run COMMAND',
+    does: 'runs a shell command',
+    pattern: /^(?:run|\$)\s+(\S[\s\S]*)$/i,
+    act: async (turn, command) => {
+      const done = (text: string) => `It printed ${lineCount(text)} lines and ended well.`
+      await use(turn, 'bash', { command }, done)
+      return undefined
+    },
+  },
+  {
+    usage: 'edit FILE: OLD => NEW',
+    does: 'replaces a text that stands once in the file',
+    pattern: /^edit\s+([^:\n]+?)\s*:\s*([\s\S]+?)\s*=>\s*([\s\S]*)$/i,
+    act: async (turn, path, oldText, newText) => {
+      const done = () => `Replaced the text in **${path}**.`
+      if (!(await use(turn, 'edit', { path, oldText, newText }, done))) return
+      return [step('See the change', 'run git diff'), step(`Read ${path}`, `read ${path}`)]
+    },
+  },
+  {
+    usage: 'write FILE: TEXT',
+    does: 'writes a file',
+    pattern: /^write\s+([^:\n]+?)\s*:\s*([\s\S]*)$/i,
+    act: async (turn, path, content) => {
+      const done = () => `Wrote **${path}**.`
+      if (!(await use(turn, 'write', { path, content: `${content}\n` }, done))) return
+      return [step(`Read ${path}`, `read ${path}`)]
+    },
+  },
+  {
+    usage: 'ask [QUESTION: A, B, C]',
+    does: 'asks you to choose, and waits',
+    pattern: /^ask(?:\s+([^:]+):\s*(\S.*))?$/i,
+    act: async (
+      turn,
+      question = 'What do you want to see?',
+      choices = 'Files, Markdown, Nothing',
+    ) => {
+      const options = choices.split(',').map((label) => ({ label: label.trim() }))
+      await use(turn, 'ask_user', { question, options }, (text) => text)
+      return undefined
+    },
+  },
+  {
+    usage: 'plan TASK',
+    does: 'looks for the files that a task may concern',
+    pattern: /^plan\s+(\S[\s\S]*)$/i,
+    act: async (turn, task) => {
+      await planFor(turn, task ?? '')
+      return undefined
+    },
+  },
+  {
+    usage: 'markdown',
+    does: 'shows tables, code, formulas and more',
+    pattern: /^markdown$/i,
+    act: async ({ run }) => {
+      await run.say(sample)
+      return undefined
+    },
+  },
+  {
+    usage: 'fail',
+    does: 'ends with an error, as when a provider is out of reach',
+    pattern: /^fail$/i,
+    act: async () => {
+      throw new Error('This failure was asked for')
+    },
+  },
+]
+
+const HELP = [
+  ABOUT,
+  '',
+  '| Write | and it |',
+  '| --- | --- |',
+  ...SKILLS.map(({ usage, does }) => `| \`${usage}\` | ${does} |`),
+].join('\n')
+
+const FIRST_STEPS = [
+  step('List the files', 'list'),
+  step('Show Markdown', 'markdown'),
+  step('Plan a task', 'plan tidy up the tests'),
+]
+
+async function suggest({ run, agent }: Turn, steps: NextStep[]): Promise<void> {
+  const tool = 'suggest_next_steps'
+  if (!agent.toolbox.has(tool)) return
+  if (agent.engine === 'vell') await run.call(tool, { steps })
+  else await run.call('write', { path: `xd://${tool}`, content: JSON.stringify({ steps }) })
+}
+
+export const reply: Respond = async (run, prompt, agent) => {
+  const turn: Turn = { run, agent, prompt }
+  const request = readRequest(prompt.text)
+  if (await answerTeamPrompt(turn)) return
+  if (request.commitSubject) return run.say(request.commitSubject)
+
+  for (const skill of SKILLS) {
+    const match = skill.pattern.exec(request.text)
+    if (!match) continue
+    if (agent.thinkingLevel !== 'off') await run.think(`You want me to do this: ${skill.does}.`)
+    const steps = await skill.act(turn, ...(match.slice(1) as string[]))
+    if (steps) await suggest(turn, steps)
+    return
+  }
+  if (request.wantsPlan) return planFor(turn, request.text)
+  const known = /^(help|\?)$/i.test(request.text)
+  await run.say(known ? HELP : `I can't make sense of that.\n\n${HELP}`)
+  await suggest(turn, FIRST_STEPS)
 }

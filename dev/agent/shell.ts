@@ -7,6 +7,7 @@ export interface ShellResult {
 }
 
 const KEPT_CHARACTERS = 60_000
+const PROGRESS_INTERVAL_MS = 100
 
 /** Runs a command line in the user's shell; stopping it ends all that it started. */
 export function runShell(
@@ -24,8 +25,11 @@ export function runShell(
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     let output = ''
+    let toldAt = 0
     const add = (text: string) => {
       output = (output + text).slice(-KEPT_CHARACTERS)
+      if (Date.now() - toldAt < PROGRESS_INTERVAL_MS) return
+      toldAt = Date.now()
       onOutput(output)
     }
     child.stdout.setEncoding('utf8').on('data', add)

@@ -21,3 +21,7 @@ export function agentResourcesDir(): string {
 }
 
 export const agentResourcePath = (fileName: string): string => join(agentResourcesDir(), fileName)
+
+/** The extensions that we hand to agents. */
+export const agentExtensionPath = (fileName: string): string =>
+  agentResourcePath(join('agent-extensions', fileName))

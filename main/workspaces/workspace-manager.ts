@@ -13,7 +13,8 @@ import type {
   WorktreeWorkspace,
 } from '../../shared/types/workspace'
 import { VellRpcManager } from '../agent/process-manager'
-import { agentResourcePath, awaitVellAgentInstalled } from '../agent/shipped-release'
+import { agentExtensionPath } from '../agent/resources'
+import { awaitVellAgentInstalled } from '../agent/shipped-release'
 import { appLog } from '../base/app-log'
 import type { FileService } from '../files/file-service'
 import { failureDetail, removeLinkedTaskCheckouts } from '../git/linked-task-checkouts'
@@ -55,7 +56,7 @@ export class WorkspaceManager {
   private readonly activeListeners: ((workspaceId: string | null) => void)[] = []
   private readonly removedListeners: ((workspaceId: string) => void)[] = []
 
-  constructor(private readonly resolveAgentResource = agentResourcePath) {}
+  constructor(private readonly resolveAgentResource = agentExtensionPath) {}
 
   async initialize(): Promise<void> {
     await this.list.load()

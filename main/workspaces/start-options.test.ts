@@ -1,0 +1,128 @@
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DEFAULT_SETTINGS } from '../../shared/settings'
+import type { AgentEngineKind } from '../../shared/types/agent'
+import type { AppSettings } from '../../shared/types/settings'
+import { appLog } from '../base/app-log'
+import {
+  applyPermissionModeToStartOptions,
+  applyResumePreference,
+  removeToolArgs,
+  validateStartOptions,
+} from './start-options'
+
+const EXTENSIONS = ['permissions', 'next-steps', 'ask-user', 'team'].map(
+  (name) => `vell-desktop-${name}.ts`,
+)
+let dir: string
+const extension = (name: string) => join(dir, name)
+const settings = (changes: Partial<AppSettings>) => ({ ...DEFAULT_SETTINGS, ...changes })
+
+beforeEach(() => {
+  dir = mkdtempSync(join(tmpdir(), 'start-options-'))
+  vi.stubEnv('HOME', dir)
+  vi.stubEnv('VELL_DESKTOP_USER_DATA_DIR', dir)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+})
+
+const install = (names = EXTENSIONS) => {
+  for (const name of names) writeFileSync(extension(name), '')
+}
+const pairs = (names: string[]) => names.flatMap((name) => ['-e', extension(name)])
+
+test('planning limits the tools, whatever the caller asked for', () => {
+  install()
+  const options = { engine: 'vell' as const, args: ['-t', 'bash', '--x', '--tools=bash', '-nt'] }
+  const planned = applyPermissionModeToStartOptions(
+    options,
+    settings({ permissionMode: 'plan-readonly' }),
+    extension,
+  )
+  expect(planned.args).toEqual([
+    '--x',
+    '--tools',
+    'read,grep,find,ls,suggest_next_steps,ask_user',
+    ...pairs(EXTENSIONS),
+  ])
+})
+
+test('without the questions an agent gets neither their extension nor their folder', () => {
+  install()
+  const { args, env } = applyPermissionModeToStartOptions(
+    { forkSessionPath: join(dir, '.qor/agent/sessions/a.jsonl') },
+    settings({ permissionMode: 'plan-readonly', askUserQuestions: false, suggestNextSteps: false }),
+    extension,
+  )
+  expect(args).toEqual(['--tools', 'read,grep,glob', ...pairs([EXTENSIONS[0]!, EXTENSIONS[3]!])])
+  expect(env).not.toHaveProperty('VELL_DESKTOP_ASK_USER_DIR')
+  expect(env?.VELL_DESKTOP_AGENT_LABEL).toBe('QOR')
+})
+
+test.each(['ask-edits', 'ask-commands', 'trusted'] as const)('%s keeps all tools', (mode) => {
+  install()
+  const options = {
+    engine: 'vell' as const,
+    args: ['-t', 'bash'],
+    env: { A: '1', VELL_DESKTOP_PERMISSION_MODE: 'x' },
+  }
+  const started = applyPermissionModeToStartOptions(
+    options,
+    settings({ permissionMode: mode }),
+    extension,
+  )
+  expect(started.args).toEqual(['-t', 'bash', ...pairs(EXTENSIONS)])
+  expect(started.env).toMatchObject({
+    A: '1',
+    VELL_DESKTOP_PERMISSION_MODE: mode,
+    VELL_DESKTOP_WORKSPACE_TRUSTED: '0',
+    VELL_DESKTOP_LANGUAGE: 'en',
+  })
+})
+
+test.each([
+  ['ask-edits', ['--tools', 'read,grep,glob'], 1],
+  ['ask-commands', ['--tools', 'read,grep,glob'], 1],
+  ['trusted', [], 0],
+] as const)('%s when nothing can ask the user', (permissionMode, args, errors) => {
+  const error = vi.spyOn(appLog, 'error').mockImplementation(() => {})
+  const engine: AgentEngineKind = 'qor'
+  const started = applyPermissionModeToStartOptions(
+    { engine },
+    settings({ permissionMode }),
+    extension,
+  )
+  expect(started.args).toEqual(args)
+  expect(error).toHaveBeenCalledTimes(errors)
+})
+
+test('the last session continues only when the start names none', () => {
+  const on = settings({ resumeLastSession: true })
+  expect(applyResumePreference({ sessionPath: '' }, on).continueSession).toBe(true)
+  for (const options of [{ continueSession: false }, { sessionPath: 's' }, { noSession: true }]) {
+    expect(applyResumePreference(options, on)).toBe(options)
+  }
+})
+
+test('the page chooses only what it may', () => {
+  expect(
+    validateStartOptions({
+      cwd: '',
+      noSession: false,
+      continueSession: false,
+      env: { A: 'a', B: 1 },
+      engine: 'qor',
+    }),
+  ).toEqual({ cwd: '', continueSession: false, env: { A: 'a' } })
+  expect(() => validateStartOptions([])).toThrow('Start options must be an object')
+  expect(() => validateStartOptions({ cwd: null })).toThrow('cwd must be a string')
+  expect(() => validateStartOptions({ args: ['a', 1] })).toThrow('args must be a string array')
+})
+
+test('a tool option at the end has no value to drop', () => {
+  expect(removeToolArgs(['a', '--no-builtin-tools', '-t'])).toEqual(['a'])
+})

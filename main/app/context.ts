@@ -1,0 +1,40 @@
+import { globalShortcut } from 'electron'
+import type { Broadcast } from '../../shared/bridge/contract'
+import type { VellRpcManager } from '../agent/process-manager'
+import { appLog } from '../base/app-log'
+import { broadcast } from '../base/handle'
+import { GlobalDictationShortcut } from '../voice/global-shortcut'
+import type { WorkspaceManager } from '../workspaces/workspace-manager'
+
+/** The services that answer the page, made once and handed to every handler group. */
+export interface IpcContext {
+  workspaceManager: WorkspaceManager
+  broadcast: Broadcast
+  /** The agent in front of the user; fails when there is none. */
+  getActiveVell(): VellRpcManager
+  /** Files that the user picked to attach, wherever they lie. */
+  approvedAttachmentPaths: Set<string>
+  globalDictationShortcut: GlobalDictationShortcut
+}
+
+export function createIpcContext(workspaceManager: WorkspaceManager): IpcContext {
+  return {
+    workspaceManager,
+    broadcast,
+    getActiveVell() {
+      const manager = workspaceManager.getActiveVellManager()
+      if (!manager) throw new Error('No active workspace or Vell not running')
+      return manager
+    },
+    approvedAttachmentPaths: new Set(),
+    globalDictationShortcut: new GlobalDictationShortcut(
+      globalShortcut,
+      () => broadcast('event:voice-shortcut', null),
+      (key) =>
+        appLog.warn(
+          'voice',
+          `Could not register the system-wide dictation shortcut ${key}; another app may use it`,
+        ),
+    ),
+  }
+}

@@ -1,0 +1,130 @@
+import { join } from 'node:path'
+import { app, dialog } from 'electron'
+import { cleanupVellChildTempDir } from '../agent/child-temp'
+import { setVellExecutableOverride } from '../agent/cli'
+import { disableCwdExecutableSearch } from '../agent/run-environment'
+import { agentResourcePath, startVellAgentInstall } from '../agent/shipped-release'
+import { appLog } from '../base/app-log'
+import { getGuiDataDir } from '../base/data-dir'
+import { receive } from '../base/handle'
+import { ensureGitOnPath } from '../git/find-git'
+import { loadAppSettings, saveAppSettings } from '../settings/app-settings'
+import { applyLanguageSetting } from '../settings/language'
+import { workspaceTrustStore } from '../settings/workspace-trust'
+import { WorkspaceManager } from '../workspaces/workspace-manager'
+import { fixDataDirectory, migrateLegacyGuiData } from './data-directory'
+import { EditorGuard } from './editor-guard'
+import { adoptDetectedAgent } from './first-run'
+import { MainWindow } from './main-window'
+import { createApplicationMenu } from './menu'
+import { guardContents, hardenPreviewSession } from './preview-session'
+import { Quit } from './quit'
+import { registerIpcHandlers } from './registry'
+import { applyWorkspaceFromEnv } from './requested-folder'
+import { AppTray } from './tray'
+
+disableCwdExecutableSearch(process.env, process.platform)
+app.setName('Vell-Corvane')
+if (process.platform === 'win32') app.setAppUserModelId('org.vellcorvane.desktop')
+
+process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
+  // A child or the terminal went away while we wrote to it.
+  if (error?.code === 'EPIPE' || error?.message?.includes('EPIPE')) return
+  console.error('Uncaught exception:', error)
+  appLog.error('app', 'Uncaught exception', error)
+})
+
+if (app.requestSingleInstanceLock()) run()
+else app.quit()
+
+function run(): void {
+  const { isExternal } = fixDataDirectory()
+  const iconPath = agentResourcePath(join('icons', 'icon.png'))
+  const editorGuard = new EditorGuard()
+  const tray = new AppTray()
+  const quit = new Quit()
+  let workspaceManager: WorkspaceManager | null = null
+
+  const isWorkspaceTrusted = () =>
+    workspaceTrustStore.isTrusted(workspaceManager?.getActivePanelRoot())
+  const mainWindow = new MainWindow({
+    editorGuard,
+    iconPath,
+    isWorkspaceTrusted,
+    hidesOnClose: () => tray.hidesWindow(quit.isQuitting),
+    onHidden: () => tray.notifyFirstHide(),
+  })
+
+  // A launch during the start has its wish already: the window comes forward when it is ready.
+  let isStarted = false
+  const showMainWindow = () => {
+    if (isStarted && !quit.isQuitting) mainWindow.show()
+  }
+  app.on('second-instance', showMainWindow)
+  app.on('web-contents-created', (_event, contents) => guardContents(contents, isWorkspaceTrusted))
+  quit.install({
+    editorGuard,
+    mainWindow,
+    stopServices: () => workspaceManager?.stopAll(),
+    finish() {
+      tray.destroy()
+      appLog.flushSync()
+      cleanupVellChildTempDir()
+    },
+  })
+
+  const git = ensureGitOnPath()
+  if (!git) appLog.warn('git', 'No Git executable found; repository features are unavailable')
+  else if (git.addedToPath) appLog.info('git', `Added Git to PATH: ${git.executable}`)
+
+  async function start(): Promise<void> {
+    if (!isExternal) {
+      const appDataDir = app.getPath('appData')
+      await migrateLegacyGuiData({ appDataDir, userDataDir: getGuiDataDir() })
+    }
+    if (!app.isPackaged) app.dock?.setIcon(agentResourcePath(join('icons', 'icon-macos.png')))
+
+    workspaceManager = new WorkspaceManager()
+    await workspaceManager.initialize()
+    await applyWorkspaceFromEnv(workspaceManager)
+    hardenPreviewSession(isWorkspaceTrusted)
+
+    const stored = await loadAppSettings()
+    setVellExecutableOverride(stored.vellExecutablePath, stored.vellEngine)
+    startVellAgentInstall()
+    const settings = await adoptDetectedAgent(stored)
+    setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine)
+    applyLanguageSetting(settings.language)
+
+    receive('ui:editor-dirty-set', (dirty, fileName) =>
+      editorGuard.setDirty(dirty === true, typeof fileName === 'string' ? fileName : null),
+    )
+    registerIpcHandlers(workspaceManager, { tray })
+    createApplicationMenu((ignoreCache) => void mainWindow.reload(ignoreCache))
+    if (quit.isQuitting) return
+    mainWindow.create()
+    isStarted = true
+
+    tray.setup({
+      getWindow: mainWindow.get,
+      quit: () => app.quit(),
+      iconPath,
+      hasSeenHint: settings.hasSeenTrayHint,
+      onHintShown: () => void saveAppSettings({ hasSeenTrayHint: true }).catch(() => {}),
+    })
+    tray.setEnabled(settings.minimizeToTrayOnClose)
+    app.on('activate', showMainWindow)
+  }
+
+  app
+    .whenReady()
+    .then(start)
+    .catch((error: unknown) => {
+      appLog.error('app', 'Failed to start', error)
+      appLog.flushSync()
+      if (isStarted) return
+      // Without a window nobody could see or end the process, and it would keep the lock.
+      dialog.showErrorBox(app.getName(), error instanceof Error ? error.message : String(error))
+      app.exit(1)
+    })
+}

@@ -1,0 +1,113 @@
+import { join } from 'node:path'
+import { app, BrowserWindow, shell } from 'electron'
+import { isTrustedRendererUrl, pageSource } from '../base/trusted-sender'
+import type { EditorGuard } from './editor-guard'
+import { guardPreviews } from './preview-session'
+
+const WINDOW_WIDTH = 1400
+const WINDOW_HEIGHT = 900
+const MIN_WINDOW_WIDTH = 800
+const MIN_WINDOW_HEIGHT = 600
+
+export interface MainWindowDeps {
+  editorGuard: EditorGuard
+  iconPath: string
+  isWorkspaceTrusted(): boolean
+  /** Whether a close hides the window; called for each close. */
+  hidesOnClose(): boolean
+  onHidden(): void
+}
+
+export function bringForward(window: BrowserWindow): void {
+  if (window.isMinimized()) window.restore()
+  window.show()
+  window.focus()
+}
+
+/** The one window, which comes and goes while the application stays. */
+export class MainWindow {
+  private window: BrowserWindow | null = null
+
+  constructor(private readonly deps: MainWindowDeps) {}
+
+  readonly get = (): BrowserWindow | null => this.window
+
+  show(): void {
+    if (this.window) bringForward(this.window)
+    else this.create()
+  }
+
+  async reload(ignoreCache: boolean): Promise<void> {
+    const { window } = this
+    if (!window || !(await this.deps.editorGuard.allowsLoss(window))) return
+    if (window.isDestroyed()) return
+    if (ignoreCache) window.webContents.reloadIgnoringCache()
+    else window.webContents.reload()
+  }
+
+  create(): void {
+    const window = new BrowserWindow({
+      width: WINDOW_WIDTH,
+      height: WINDOW_HEIGHT,
+      minWidth: MIN_WINDOW_WIDTH,
+      minHeight: MIN_WINDOW_HEIGHT,
+      title: app.getName(),
+      backgroundColor: '#0a0a0a',
+      icon: this.deps.iconPath,
+      show: false,
+      autoHideMenuBar: true,
+      webPreferences: {
+        preload: join(app.getAppPath(), 'dist', 'bridge', 'index.js'),
+        contextIsolation: true,
+        nodeIntegration: false,
+        sandbox: true,
+        webSecurity: true,
+        allowRunningInsecureContent: false,
+        experimentalFeatures: false,
+        webviewTag: true,
+      },
+    })
+    this.window = window
+    window.once('ready-to-show', () => bringForward(window))
+    this.guardClose(window)
+    this.guardPage(window)
+
+    const { devServerUrl, indexFile } = pageSource()
+    const loading = devServerUrl ? window.loadURL(devServerUrl) : window.loadFile(indexFile)
+    loading.catch((error: unknown) => console.error('The page did not load:', error))
+  }
+
+  private guardClose(window: BrowserWindow): void {
+    const { editorGuard, hidesOnClose, onHidden } = this.deps
+    window.on('close', (event) => {
+      if (hidesOnClose()) {
+        event.preventDefault()
+        window.hide()
+        onHidden()
+      } else if (editorGuard.needsPrompt()) {
+        event.preventDefault()
+        void editorGuard.allowsLoss(window).then((discard) => {
+          if (discard && !window.isDestroyed()) window.close()
+        })
+      }
+    })
+    window.on('closed', () => {
+      if (this.window === window) this.window = null
+    })
+  }
+
+  private guardPage(window: BrowserWindow): void {
+    const { editorGuard, isWorkspaceTrusted } = this.deps
+    const page = window.webContents
+    page.on('did-start-loading', () => editorGuard.reset())
+    page.on('render-process-gone', () => editorGuard.reset())
+    page.setWindowOpenHandler(({ url }) => {
+      if (/^https?:\/\//.test(url)) void shell.openExternal(url)
+      return { action: 'deny' }
+    })
+    page.on('will-navigate', (event) => {
+      if (!isTrustedRendererUrl(event.url, pageSource())) event.preventDefault()
+    })
+    guardPreviews(page, isWorkspaceTrusted)
+  }
+}

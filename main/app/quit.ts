@@ -1,0 +1,60 @@
+import { app, globalShortcut } from 'electron'
+import { killRemainingTrees } from '../agent/process-tree'
+import { appLog } from '../base/app-log'
+import type { EditorGuard } from './editor-guard'
+import type { MainWindow } from './main-window'
+
+/** How long agents may take to end by themselves before the application ends them. */
+const AGENT_EXIT_MS = 1500
+
+export interface QuitDeps {
+  editorGuard: EditorGuard
+  mainWindow: MainWindow
+  /** Asks everything that runs to end. */
+  stopServices(): void
+  /** Writes and frees what is left; nothing asynchronous may follow. */
+  finish(): void
+}
+
+/** The quit in two passes: first whatever runs is ended, then the process. */
+export class Quit {
+  isQuitting = false
+  private shutdown: Promise<void> | null = null
+  private isShutDown = false
+
+  install({ editorGuard, mainWindow, stopServices, finish }: QuitDeps): void {
+    app.on('window-all-closed', () => {
+      if (process.platform !== 'darwin') app.quit()
+    })
+    app.on('before-quit', (event) => {
+      if (!editorGuard.needsPrompt()) {
+        this.isQuitting = true
+        return
+      }
+      event.preventDefault()
+      void editorGuard.allowsLoss(mainWindow.get()).then((discard) => {
+        if (discard) app.quit()
+      })
+    })
+    app.on('will-quit', (event) => {
+      if (this.isShutDown) {
+        globalShortcut.unregisterAll()
+        finish()
+        return
+      }
+      event.preventDefault()
+      this.shutdown ??= this.shutDown(stopServices)
+    })
+  }
+
+  private async shutDown(stopServices: () => void): Promise<void> {
+    try {
+      stopServices()
+    } catch (error) {
+      appLog.warn('app', 'Failed to stop workspaces on quit', error)
+    }
+    await killRemainingTrees(AGENT_EXIT_MS)
+    this.isShutDown = true
+    setImmediate(() => app.quit())
+  }
+}

@@ -1,0 +1,41 @@
+import { setVellExecutableOverride } from '../agent/cli'
+import { refuseUnhandled } from '../base/handle'
+import { registerSettingsHandlers } from '../settings/settings-handlers'
+import { registerWorkspaceHandlers } from '../workspaces/workspace-handlers'
+import type { WorkspaceManager } from '../workspaces/workspace-manager'
+import { applyRunOnStartup } from './autostart'
+import { createIpcContext, type IpcContext } from './context'
+import { registerSystemHandlers, registerUpdateHandlers } from './system-handlers'
+import type { AppTray } from './tray'
+
+export interface AppControls {
+  tray: AppTray
+}
+
+/** One line a handler group. Who isn't listed yet has its requests refused as not available. */
+const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] = [
+  ({ workspaceManager, globalDictationShortcut }, { tray }) =>
+    registerSettingsHandlers({
+      activeWorkspacePath: () => workspaceManager.getActiveWorkspace()?.path,
+      setVellExecutableOverride,
+      applyRunOnStartup,
+      setTrayEnabled: (enabled) => tray.setEnabled(enabled),
+      applyDictationShortcut: (binding) => globalDictationShortcut.apply(binding),
+    }),
+  ({ workspaceManager }) => registerWorkspaceHandlers({ workspaceManager }),
+  ({ approvedAttachmentPaths }) => registerSystemHandlers(approvedAttachmentPaths),
+  registerUpdateHandlers,
+]
+
+/** Makes everything that the page may ask answerable; called once, before it loads. */
+export function registerIpcHandlers(
+  workspaceManager: WorkspaceManager,
+  controls: AppControls,
+): void {
+  const context = createIpcContext(workspaceManager)
+  const { broadcast } = context
+  workspaceManager.onSessionRuntime((info) => broadcast('event:session-runtime', info))
+  for (const register of HANDLER_GROUPS) register(context, controls)
+  workspaceManager.onFileChange((change) => broadcast('event:file-change', change))
+  refuseUnhandled()
+}

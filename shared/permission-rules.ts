@@ -1,0 +1,47 @@
+import type { PermissionRule, PermissionRulesFile } from './types/permissions'
+
+export const PERMISSION_RULES_VERSION = 1
+export const PERMISSION_RULES_FILE_NAME = 'permission-rules.json'
+export const WORKSPACE_RULES_DIR_NAME = '.vell-desktop'
+
+const FILE_KEYS = ['version', 'rules']
+const RULE_KEYS = ['action', 'tool', 'match']
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+function unknownKey(record: object, known: string[]): string | undefined {
+  return Object.keys(record).find((key) => !known.includes(key))
+}
+
+function validateRule(rule: unknown, number: number): PermissionRule {
+  if (!isRecord(rule)) throw new Error(`rule ${number} must be an object`)
+  const extra = unknownKey(rule, RULE_KEYS)
+  if (extra !== undefined) throw new Error(`unknown key "${extra}" in rule ${number}`)
+  const { action, tool, match } = rule
+  if (action !== 'allow' && action !== 'deny') {
+    throw new Error(`rule ${number}: action must be "allow" or "deny"`)
+  }
+  if (typeof tool !== 'string' || !tool) {
+    throw new Error(`rule ${number}: tool must be a non-empty string`)
+  }
+  if (!('match' in rule)) return { action, tool }
+  if (typeof match !== 'string') throw new Error(`rule ${number}: match must be a string`)
+  return { action, tool, match }
+}
+
+/** A copy of the content of a rules file with nothing but what belongs there; fails on the rest. */
+export function validatePermissionRulesFile(data: unknown): PermissionRulesFile {
+  if (!isRecord(data)) throw new Error('permission rules must be a JSON object')
+  const extra = unknownKey(data, FILE_KEYS)
+  if (extra !== undefined) throw new Error(`unknown key "${extra}" in permission rules file`)
+  if (data.version !== PERMISSION_RULES_VERSION) {
+    throw new Error('unsupported permission rules version (expected 1)')
+  }
+  if (!Array.isArray(data.rules)) throw new Error('"rules" must be an array')
+  return {
+    version: PERMISSION_RULES_VERSION,
+    rules: data.rules.map((rule, index) => validateRule(rule, index + 1)),
+  }
+}

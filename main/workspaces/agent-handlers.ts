@@ -1,0 +1,122 @@
+import { existsSync } from 'node:fs'
+import { t } from '../../shared/i18n'
+import type { PromptOptions, VellStartOptions, VellStatus } from '../../shared/types/agent'
+import type { AppSettings } from '../../shared/types/settings'
+import { detectVellInstallations, getConfiguredEngineKind } from '../agent/cli'
+import { getAgentInstallInfo } from '../agent/install-info'
+import type { VellRpcManager } from '../agent/process-manager'
+import { check, isObject, isString } from '../base/arguments'
+import { handle } from '../base/handle'
+import { loadAppSettings } from '../settings/app-settings'
+import {
+  applyModelDefaults,
+  applyPermissionModeToStartOptions,
+  applyResumePreference,
+  validateStartOptions,
+} from './start-options'
+import type { WorkspaceManager } from './workspace-manager'
+
+interface AgentHandlerDeps {
+  workspaceManager: WorkspaceManager
+  /** Fails when there is no agent in front of the user. */
+  getActiveVell(): VellRpcManager
+}
+
+const stoppedStatus = (): VellStatus => ({
+  status: 'stopped',
+  pid: null,
+  error: null,
+  engine: getConfiguredEngineKind(),
+  startupPhase: null,
+})
+
+/** The folder, or the home folder in place of one that is gone. */
+function folderOrHome(path: string | undefined): string {
+  if (path && existsSync(path)) return path
+  return process.env.HOME || process.env.USERPROFILE || process.cwd()
+}
+
+function completeOptions(options: VellStartOptions, settings: AppSettings): VellStartOptions {
+  const resumed = applyResumePreference(applyModelDefaults(options, settings), settings)
+  return applyPermissionModeToStartOptions(resumed, settings)
+}
+
+function requireActiveWorkspace(workspaceManager: WorkspaceManager) {
+  const workspace = workspaceManager.getActiveWorkspace()
+  if (!workspace) throw new Error(t('errors.workspace.noneActive'))
+  return workspace
+}
+
+async function startAgent(manager: WorkspaceManager, value: unknown): Promise<VellStatus> {
+  const chosen = validateStartOptions(value)
+  const settings = await loadAppSettings()
+  const workspace = requireActiveWorkspace(manager)
+  const options = completeOptions({ ...chosen, cwd: folderOrHome(workspace.path) }, settings)
+  await manager.startVellForWorkspace(workspace.id, options)
+  const agent = manager.getVellManager(workspace.id)
+  if (!agent) throw new Error(t('errors.vell.failedToCreateManager'))
+  return agent.getStatus()
+}
+
+async function restartAgent(manager: WorkspaceManager, value: unknown): Promise<VellStatus> {
+  const chosen = validateStartOptions(value)
+  const settings = await loadAppSettings()
+  const workspace = requireActiveWorkspace(manager)
+  const agent = manager.getVellManager(workspace.id)
+  if (!agent) throw new Error(t('errors.vell.noManagerForWorkspace'))
+  const options = completeOptions({ cwd: workspace.path, ...chosen }, settings)
+  const runtime = manager.getSessionRuntime(manager.runtimeIdFor(agent))
+  if (runtime) {
+    await manager.restartSessionRuntime(runtime.runtimeId, options)
+    return agent.getStatus()
+  }
+  agent.stop()
+  return agent.start(options)
+}
+
+/** The agent of the active workspace: its life and what the user says to it. */
+export function registerVellHandlers({ workspaceManager, getActiveVell }: AgentHandlerDeps): void {
+  handle('vell:start', (options) => startAgent(workspaceManager, options))
+  handle('vell:restart', (options) => restartAgent(workspaceManager, options))
+  handle('vell:stop', () => {
+    const workspaceId = workspaceManager.getActiveWorkspaceId()
+    if (workspaceId) workspaceManager.stopVellForWorkspace(workspaceId)
+    return stoppedStatus()
+  })
+  handle(
+    'vell:status',
+    () => workspaceManager.getActiveVellManager()?.getStatus() ?? stoppedStatus(),
+  )
+  handle('vell:agent-info', () =>
+    getAgentInstallInfo(folderOrHome(workspaceManager.getActiveWorkspace()?.path)),
+  )
+  handle('vell:detect-installations', (options) => ({
+    installations: detectVellInstallations(isObject(options) && options.force === true),
+  }))
+
+  handle('vell:prompt', (message, options) => {
+    check(isString(message), 'message must be a string')
+    const { images, streamingBehavior }: PromptOptions = isObject(options) ? options : {}
+    return getActiveVell().sendCommand({
+      type: 'prompt',
+      message,
+      ...(images && { images }),
+      ...(streamingBehavior && { streamingBehavior }),
+    })
+  })
+  handle('vell:steer', (message, images) => {
+    check(isString(message), 'message must be a string')
+    const withImages = Array.isArray(images) && images.length > 0
+    return getActiveVell().sendCommand({ type: 'steer', message, ...(withImages && { images }) })
+  })
+  handle('vell:follow-up', (message) => {
+    check(isString(message), 'message must be a string')
+    return getActiveVell().sendCommand({ type: 'follow_up', message })
+  })
+  handle('vell:abort', () => getActiveVell().sendCommand({ type: 'abort' }))
+  handle('vell:bash', (command) => {
+    check(isString(command), 'command must be a string')
+    return getActiveVell().sendCommand({ type: 'bash', command })
+  })
+  handle('vell:abort-bash', () => getActiveVell().sendCommand({ type: 'abort_bash' }))
+}

@@ -21,16 +21,16 @@ function watchFolder(path: string, onEvent: (name: string | null) => void): FSWa
 interface Folder {
   path: string
   /** Tells a folder from a later one of the same name. */
-  inode: bigint
+  identity: string
 }
 
 async function listFolders(path: string): Promise<Folder[]> {
   try {
-    const { ino } = await stat(path, { bigint: true })
+    const { ino, birthtimeNs } = await stat(path, { bigint: true })
     const entries = await readdir(path, { withFileTypes: true })
     const folders = entries.filter((entry) => entry.isDirectory())
     const below = await Promise.all(folders.map((entry) => listFolders(join(path, entry.name))))
-    return [{ path, inode: ino }, ...below.flat()]
+    return [{ path, identity: `${ino} ${birthtimeNs}` }, ...below.flat()]
   } catch {
     return []
   }
@@ -60,8 +60,8 @@ export function watchGitHead(cwd: string, onChange: () => void): () => void {
     const folders = await listFolders(branchesDir)
     if (stopped) return
     const keys = new Set<string>()
-    for (const { path, inode } of folders) {
-      const key = `${inode} ${path}`
+    for (const { path, identity } of folders) {
+      const key = `${identity} ${path}`
       keys.add(key)
       if (!branches.has(key)) branches.set(key, watchFolder(path, changed))
     }

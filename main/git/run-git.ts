@@ -67,7 +67,9 @@ export async function execGit(
     input,
   })
   const { code, stdout, stderr } = result
-  if (result.timedOut) throw new Error(`no answer within ${(timeoutMs ?? 0) / 1000} s`)
+  if (result.timedOut) {
+    throw new Error(t('errors.git.subprocessTimedOut', { command: `git ${args.join(' ')}` }))
+  }
   if (result.truncated) throw new Error(`more than ${maxOutputBytes} bytes of output`)
   if (code !== 0) throw new GitCommandError(args, code ?? undefined, stdout, stderr)
   return { stdout, stderr }

@@ -1,0 +1,125 @@
+import type { Dirent } from 'node:fs'
+import { open, readdir } from 'node:fs/promises'
+import { extname, join } from 'node:path'
+import type { FileSearchResult } from '../../shared/types/files'
+import type { IgnoreRule } from './ignore-rules'
+
+const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
+  (
+    '.ts .tsx .js .jsx .json .md .mdx .txt .html .css .scss .less .yaml .yml .toml .xml .svg ' +
+    '.py .rb .go .rs .java .c .cpp .h .hpp .cs .swift .kt .sh .bash .zsh .fish ' +
+    '.env .gitignore .dockerignore .prettierrc .eslintrc'
+  ).split(' '),
+)
+const TEXT_NAMES: ReadonlySet<string> = new Set(['Makefile', 'Dockerfile'])
+const SNIPPET_LENGTH = 200
+const READ_BYTES = 256 * 1024
+const FILES_AT_ONCE = 16
+
+type FoundFile = Pick<FileSearchResult, 'path' | 'relativePath' | 'name'>
+
+/** The regular files below a folder, depth first. Links are not followed, unreadable folders passed over. */
+async function* walkFiles(
+  folder: string,
+  isIgnored: IgnoreRule,
+  relativeFolder = '',
+  depth = 0,
+): AsyncGenerator<FoundFile> {
+  let entries: Dirent[]
+  try {
+    entries = await readdir(folder, { withFileTypes: true })
+  } catch {
+    return
+  }
+  for (const entry of entries) {
+    const { name } = entry
+    if (isIgnored(name, depth)) continue
+    const path = join(folder, name)
+    const relativePath = relativeFolder ? `${relativeFolder}/${name}` : name
+    if (entry.isDirectory()) yield* walkFiles(path, isIgnored, relativePath, depth + 1)
+    else if (entry.isFile()) yield { path, relativePath, name }
+  }
+}
+
+export async function searchFiles(
+  root: string,
+  query: string,
+  maxResults: number,
+  isIgnored: IgnoreRule,
+): Promise<FileSearchResult[]> {
+  const wanted = query.toLowerCase()
+  const results: FileSearchResult[] = []
+  for await (const file of walkFiles(root, isIgnored)) {
+    if (results.length >= maxResults) break
+    if (file.name.toLowerCase().includes(wanted)) results.push({ ...file, matchType: 'filename' })
+  }
+  return results
+}
+
+const isTextFile = (name: string) =>
+  name.startsWith('.') || TEXT_NAMES.has(name) || TEXT_EXTENSIONS.has(extname(name).toLowerCase())
+
+/** Reads on only until the first matching line, in pieces, so that no large file holds up the rest. */
+async function findLine(path: string, wanted: string) {
+  const file = await open(path)
+  try {
+    const buffer = Buffer.allocUnsafe(READ_BYTES)
+    const decoder = new TextDecoder()
+    let lineNumber = 1
+    let rest = ''
+    for (;;) {
+      const { bytesRead } = await file.read(buffer, 0, READ_BYTES)
+      const isEnd = bytesRead === 0
+      const piece = decoder.decode(buffer.subarray(0, bytesRead), { stream: !isEnd })
+      const lastBreak = piece.lastIndexOf('\n')
+      if (!isEnd && lastBreak < 0) {
+        rest += piece
+        continue
+      }
+      const block = isEnd ? rest + piece : rest + piece.slice(0, lastBreak)
+      rest = isEnd ? '' : piece.slice(lastBreak + 1)
+      const lines = block.split('\n')
+      if (block.toLowerCase().includes(wanted)) {
+        const at = lines.findIndex((line) => line.toLowerCase().includes(wanted))
+        if (at >= 0) {
+          const snippet = lines[at]!.trim().slice(0, SNIPPET_LENGTH)
+          return { line: lineNumber + at, snippet }
+        }
+      }
+      if (isEnd) return null
+      lineNumber += lines.length
+    }
+  } finally {
+    await file.close()
+  }
+}
+
+/** The first matching line of each text file. */
+export async function searchContent(
+  root: string,
+  query: string,
+  maxResults: number,
+  isIgnored: IgnoreRule,
+): Promise<FileSearchResult[]> {
+  const wanted = query.toLowerCase()
+  const results: FileSearchResult[] = []
+  const searchBatch = async (files: FoundFile[]) => {
+    const found = await Promise.all(
+      files.map((file) => findLine(file.path, wanted).catch(() => null)),
+    )
+    for (const [index, match] of found.entries()) {
+      if (match) results.push({ ...files[index]!, matchType: 'content', ...match })
+    }
+  }
+  let batch: FoundFile[] = []
+  for await (const file of walkFiles(root, isIgnored)) {
+    if (!isTextFile(file.name)) continue
+    batch.push(file)
+    if (batch.length < FILES_AT_ONCE) continue
+    await searchBatch(batch)
+    batch = []
+    if (results.length >= maxResults) break
+  }
+  await searchBatch(batch)
+  return results.slice(0, maxResults)
+}

@@ -1,0 +1,183 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { resolve } from 'node:path'
+import { t } from '../../shared/i18n'
+import type {
+  FileChangeEvent,
+  FileSearchResult,
+  FileTreeNode,
+  GitStatusEntry,
+} from '../../shared/types/files'
+import { watchGitHead } from '../git/head-watch'
+import {
+  type FileAction,
+  isPathInsideWorkspace,
+  refusal,
+  resolveInsideWorkspace,
+} from './confinement'
+import { discardPatches } from './discard-changes'
+import { searchContent, searchFiles } from './file-search'
+import { buildTree } from './file-tree'
+import { watchFolderTree } from './folder-watch'
+import {
+  readGitBranch,
+  readGitPrefix,
+  readGitStatus,
+  readStagedDiff,
+  readUnstagedDiff,
+} from './git-changes'
+import { type IgnoreRule, ignoreRule } from './ignore-rules'
+
+const DEFAULT_TREE_DEPTH = 4
+const NAME_SEARCH_LIMIT = 50
+const CONTENT_SEARCH_LIMIT = 30
+const WATCH_DEPTH = 4
+const WATCH_DEBOUNCE_MS = 250
+const WATCH_POLL_MS = 50
+const WHOLE_WORKSPACE_CHANGE_PATH = '.'
+const BLOCKED_WRITE_CODES = ['EPERM', 'EACCES', 'EBUSY']
+const QUIET_WATCH_CODES = ['EPERM', 'EACCES', 'ENOENT']
+
+type FileChangeListener = (event: FileChangeEvent) => void
+
+const loggedWatchErrors = new Set<string>()
+
+function logWatchError(folder: string, error: NodeJS.ErrnoException): void {
+  const { code = '' } = error
+  if (!QUIET_WATCH_CODES.includes(code)) {
+    console.error('[FileService] watch error:', error)
+    return
+  }
+  const key = `${folder}:${code}`
+  if (loggedWatchErrors.has(key)) return
+  loggedWatchErrors.add(key)
+  console.warn(`[FileService] watch ${code} under ${folder} (further ${code} suppressed)`)
+}
+
+/** Windows guards some folders against programs it doesn't know: say so, and what helps. */
+export function describeWriteError(error: unknown, path: string): unknown {
+  const { code = '' } = error as NodeJS.ErrnoException
+  if (process.platform !== 'win32' || !BLOCKED_WRITE_CODES.includes(code)) return error
+  return new Error(t('errors.fs.blockedWrite', { path, code }))
+}
+
+/** One workspace's folder: its files and its git changes, and nothing outside it. */
+export class FileService {
+  private readonly isIgnored: IgnoreRule
+  private stopDiskWatch: (() => void) | undefined
+  private stopGitHeadWatch: (() => void) | undefined
+  private isDiscarding = false
+
+  constructor(
+    readonly workspacePath: string,
+    homePath = homedir(),
+  ) {
+    this.isIgnored = ignoreRule(resolve(workspacePath) === resolve(homePath))
+  }
+
+  getFileTree(maxDepth = DEFAULT_TREE_DEPTH): Promise<FileTreeNode> {
+    return buildTree(this.workspacePath, maxDepth, this.isIgnored)
+  }
+
+  searchFiles(query: string, maxResults = NAME_SEARCH_LIMIT): Promise<FileSearchResult[]> {
+    return searchFiles(this.workspacePath, query, maxResults, this.isIgnored)
+  }
+
+  searchContent(query: string, maxResults = CONTENT_SEARCH_LIMIT): Promise<FileSearchResult[]> {
+    return searchContent(this.workspacePath, query, maxResults, this.isIgnored)
+  }
+
+  resolveInsideWorkspace(filePath: string, action: FileAction): Promise<string> {
+    return resolveInsideWorkspace(this.workspacePath, filePath, action)
+  }
+
+  async readFileContent(filePath: string): Promise<string> {
+    return readFile(await this.resolveInsideWorkspace(filePath, 'read'), 'utf8')
+  }
+
+  async writeFileContent(filePath: string, content: string): Promise<void> {
+    const path = await this.resolveInsideWorkspace(filePath, 'write')
+    try {
+      await writeFile(path, content)
+    } catch (error) {
+      throw describeWriteError(error, path)
+    }
+  }
+
+  getGitStatus(): Promise<Map<string, GitStatusEntry>> {
+    return readGitStatus(this.workspacePath)
+  }
+
+  getGitBranch(): Promise<string | null> {
+    return readGitBranch(this.workspacePath)
+  }
+
+  getGitPrefix(): Promise<string> {
+    return readGitPrefix(this.workspacePath)
+  }
+
+  async getFileDiff(filePath?: string): Promise<string> {
+    this.checkDiffPath(filePath)
+    return readUnstagedDiff(this.workspacePath, filePath)
+  }
+
+  async getStagedDiff(filePath?: string): Promise<string> {
+    this.checkDiffPath(filePath)
+    return readStagedDiff(this.workspacePath, filePath)
+  }
+
+  async discardFileDiff(patches: readonly string[]): Promise<void> {
+    if (this.isDiscarding) throw new Error(t('diff.discard.busy'))
+    this.isDiscarding = true
+    try {
+      await discardPatches(this.workspacePath, patches)
+    } finally {
+      this.isDiscarding = false
+    }
+  }
+
+  /** Tells of the last change of each burst. */
+  startWatching(callback: FileChangeListener): void {
+    this.stopWatching()
+    let burst: NodeJS.Timeout | undefined
+    const stop = watchFolderTree(this.workspacePath, {
+      depth: WATCH_DEPTH,
+      settleMs: WATCH_DEBOUNCE_MS,
+      pollMs: WATCH_POLL_MS,
+      isIgnored: this.isIgnored,
+      onError: (error) => logWatchError(this.workspacePath, error),
+      onChange: (event) => {
+        clearTimeout(burst)
+        burst = setTimeout(() => callback(event), WATCH_DEBOUNCE_MS)
+      },
+    })
+    this.stopDiskWatch = () => {
+      clearTimeout(burst)
+      stop()
+    }
+  }
+
+  stopWatching(): void {
+    this.stopDiskWatch?.()
+    this.stopDiskWatch = undefined
+  }
+
+  startGitWatching(callback: FileChangeListener): void {
+    this.stopGitWatching()
+    this.stopGitHeadWatch = watchGitHead(this.workspacePath, () =>
+      callback({ changeType: 'change', relativePath: WHOLE_WORKSPACE_CHANGE_PATH }),
+    )
+  }
+
+  stopGitWatching(): void {
+    this.stopGitHeadWatch?.()
+    this.stopGitHeadWatch = undefined
+  }
+
+  /** Git itself would go as far as the repository reaches. */
+  private checkDiffPath(filePath: string | undefined): void {
+    if (filePath !== undefined && !isPathInsideWorkspace(this.workspacePath, filePath)) {
+      throw refusal('read')
+    }
+  }
+}

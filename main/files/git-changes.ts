@@ -1,0 +1,178 @@
+import { lstat, readFile, readlink } from 'node:fs/promises'
+import { join } from 'node:path'
+import { gitDiffArgs } from '../../shared/git-diff'
+import { quoteGitPath, workspaceRelativeGitPath } from '../../shared/git-paths'
+import { parsePorcelainZEntries } from '../../shared/git-status'
+import { type Translate, t, tEnglish } from '../../shared/i18n'
+import type { GitStatusEntry } from '../../shared/types/files'
+import { appLog } from '../base/app-log'
+import { mapWithConcurrency } from '../base/map-with-concurrency'
+import { execGit, lookingGitEnv } from '../git/run-git'
+
+export const GIT_OUTPUT_MAX_BUFFER_BYTES = 64 * 1024 * 1024
+export const GIT_TIMEOUT_MS = 10_000
+const SHORT_GIT_TIMEOUT_MS = 5_000
+/** Names from the page are names, not patterns. */
+const LITERAL_PATHSPECS = '--literal-pathspecs'
+const NOT_GIT_REPO_RE = /not a git repository/i
+const NO_WORK_TREE_RE = /must be run in a work tree/i
+const STATUS_UNCHANGED = ' '
+const STATUS_UNTRACKED = '?'
+const FILES_AT_ONCE = 16
+
+const FILE_MODE = '100644'
+const SYMLINK_MODE = '120000'
+
+const gitErrorLogged = new Set<string>()
+
+const look = async (folder: string, timeoutMs: number, ...args: string[]) => {
+  const options = { env: lookingGitEnv(), timeoutMs, maxOutputBytes: GIT_OUTPUT_MAX_BUFFER_BYTES }
+  return (await execGit(args, folder, options)).stdout
+}
+
+/** Outside a repository, or without git: nothing to show, and nothing wrong. */
+export function isBenignGitError(error: unknown): boolean {
+  if (typeof error !== 'object' || error === null) return false
+  const { code, stderr, message } = error as Record<string, unknown>
+  if (code === 'ENOENT') return true
+  const text = [stderr, message].filter((part) => typeof part === 'string').join(' ')
+  return NOT_GIT_REPO_RE.test(text) || NO_WORK_TREE_RE.test(text)
+}
+
+export function describeGitError(
+  operation: string,
+  error: unknown,
+  translate: Translate = t,
+): string {
+  const { stderr, message } = (error ?? {}) as Record<string, unknown>
+  const said = typeof stderr === 'string' ? stderr.trim().split(/\r?\n/)[0] : ''
+  const detail = said || (typeof message === 'string' ? message : String(error))
+  return translate('errors.git.commandFailedWithDetail', { command: `git ${operation}`, detail })
+}
+
+/** Views ask again and again: each failure is logged once a folder. */
+function describeAndLogGitError(folder: string, operation: string, error: unknown): Error {
+  const english = describeGitError(operation, error, tEnglish)
+  const key = `${folder}:${english}`
+  if (!gitErrorLogged.has(key)) {
+    gitErrorLogged.add(key)
+    appLog.warn('git', `${english} (${folder})`, error)
+  }
+  return new Error(describeGitError(operation, error))
+}
+
+/** "broken" when git fails for any other reason than that there is no repository. */
+export async function probeGitRepo(folder: string): Promise<'inside' | 'outside' | 'broken'> {
+  try {
+    await look(folder, SHORT_GIT_TIMEOUT_MS, 'rev-parse', '--git-dir')
+    return 'inside'
+  } catch (error) {
+    return isBenignGitError(error) ? 'outside' : 'broken'
+  }
+}
+
+async function orNothing<T>(
+  folder: string,
+  operation: string,
+  nothing: T,
+  run: () => Promise<T>,
+): Promise<T> {
+  try {
+    return await run()
+  } catch (error) {
+    if (isBenignGitError(error) || (await probeGitRepo(folder)) === 'outside') return nothing
+    throw describeAndLogGitError(folder, operation, error)
+  }
+}
+
+/** By path inside the repository, of the whole repository. */
+export function readGitStatus(folder: string): Promise<Map<string, GitStatusEntry>> {
+  return orNothing(folder, 'status', new Map(), async () => {
+    const args = ['status', '--porcelain=v1', '-z', '--untracked-files=all']
+    const output = await look(folder, GIT_TIMEOUT_MS, ...args)
+    return new Map(
+      parsePorcelainZEntries(output).map(({ index, worktree, path }) => [
+        path,
+        { index, worktree, isStaged: index !== STATUS_UNCHANGED && index !== STATUS_UNTRACKED },
+      ]),
+    )
+  })
+}
+
+export async function readGitBranch(folder: string): Promise<string | null> {
+  try {
+    return (await look(folder, SHORT_GIT_TIMEOUT_MS, 'branch', '--show-current')).trim() || null
+  } catch {
+    return null
+  }
+}
+
+/** The folder's own path inside its repository, with a final "/". */
+export function readGitPrefix(folder: string): Promise<string> {
+  return orNothing(folder, 'rev-parse', '', async () =>
+    (await look(folder, SHORT_GIT_TIMEOUT_MS, 'rev-parse', '--show-prefix')).trim(),
+  )
+}
+
+function newFileHeader(path: string, mode: string) {
+  const oldSide = quoteGitPath(`a/${path}`)
+  const newSide = quoteGitPath(`b/${path}`)
+  const text = `diff --git ${oldSide} ${newSide}\nnew file mode ${mode}\nindex 0000000..0000000\n`
+  return { text, newSide }
+}
+
+/** The patch that git would show of a file it doesn't know yet. */
+export function buildNewFileDiff(path: string, content: string, mode = FILE_MODE): string {
+  const { text, newSide } = newFileHeader(path, mode)
+  if (!content) return text
+  const isClosed = content.endsWith('\n')
+  const lines = (isClosed ? content.slice(0, -1) : content).split('\n')
+  const body = lines.map((line) => `+${line}\n`).join('')
+  const end = isClosed ? '' : '\\ No newline at end of file\n'
+  return `${text}--- /dev/null\n+++ ${newSide}\n@@ -0,0 +1,${lines.length} @@\n${body}${end}`
+}
+
+async function readUntrackedDiffs(folder: string, filePath?: string): Promise<string[]> {
+  const [status, prefix] = await Promise.all([readGitStatus(folder), readGitPrefix(folder)])
+  const files = [...status]
+    .filter(([, { index, worktree }]) => index + worktree === STATUS_UNTRACKED.repeat(2))
+    .map(([key]) => ({ key, below: workspaceRelativeGitPath(key, prefix) }))
+    .filter(({ below }) => !below.startsWith('../') && (!filePath || below === filePath))
+
+  let bytesLeft = GIT_OUTPUT_MAX_BUFFER_BYTES
+  const patches = await mapWithConcurrency(files, FILES_AT_ONCE, async ({ key, below }) => {
+    const path = join(folder, below)
+    try {
+      const stats = await lstat(path)
+      // A link is its target's name. Its target's text may lie anywhere.
+      if (stats.isSymbolicLink()) return buildNewFileDiff(key, await readlink(path), SYMLINK_MODE)
+      if (!stats.isFile()) return null
+      if (stats.size > bytesLeft) {
+        const { text, newSide } = newFileHeader(key, FILE_MODE)
+        return `${text}Binary files /dev/null and ${newSide} differ\n`
+      }
+      bytesLeft -= stats.size
+      return buildNewFileDiff(key, await readFile(path, 'utf8'))
+    } catch {
+      return null
+    }
+  })
+  return patches.filter((patch) => patch !== null)
+}
+
+/** Index against working tree, with the untracked files as new ones. */
+export function readUnstagedDiff(folder: string, filePath?: string): Promise<string> {
+  return orNothing(folder, 'diff', '', async () => {
+    const args = [...gitDiffArgs('--no-textconv'), '--', filePath ?? '.']
+    const tracked = await look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args)
+    const untracked = (await readUntrackedDiffs(folder, filePath)).join('\n')
+    return [tracked, untracked].filter((text) => text.trim()).join('\n')
+  })
+}
+
+export function readStagedDiff(folder: string, filePath?: string): Promise<string> {
+  return orNothing(folder, 'staged diff', '', () => {
+    const args = [...gitDiffArgs('--cached'), '--', filePath ?? '.']
+    return look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args)
+  })
+}

@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, readFileSync, renameSync, statSync } from 'node:fs'
 import { mkdir, rename, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import type { AppLogEntry } from '../../shared/types/extensions'
 import { getGuiDataPath } from './data-dir'
 
 export const LOG_FILE_NAME = 'app-log.jsonl'
@@ -9,15 +10,8 @@ const SAVE_DEBOUNCE_MS = 2000
 const MAX_LOG_BYTES = 512 * 1024
 const LEVELS = ['info', 'warn', 'error'] as const
 
-export type AppLogLevel = (typeof LEVELS)[number]
-
-export interface AppLogEntry {
-  ts: number
-  level: AppLogLevel
-  scope: string
-  message: string
-  detail?: string
-}
+export type { AppLogEntry }
+export type AppLogLevel = AppLogEntry['level']
 
 export function isAppLogEntry(value: unknown): value is AppLogEntry {
   if (typeof value !== 'object' || value === null) return false

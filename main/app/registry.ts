@@ -1,6 +1,7 @@
 import { setVellExecutableOverride } from '../agent/cli'
 import { refuseUnhandled } from '../base/handle'
 import { registerSettingsHandlers } from '../settings/settings-handlers'
+import { registerVellHandlers } from '../workspaces/agent-handlers'
 import { registerWorkspaceHandlers } from '../workspaces/workspace-handlers'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { applyRunOnStartup } from './autostart'
@@ -14,6 +15,7 @@ export interface AppControls {
 
 /** One line a handler group. Who isn't listed yet has its requests refused as not available. */
 const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] = [
+  registerVellHandlers,
   ({ workspaceManager, globalDictationShortcut }, { tray }) =>
     registerSettingsHandlers({
       activeWorkspacePath: () => workspaceManager.getActiveWorkspace()?.path,

@@ -4,7 +4,7 @@ import { APP_RELEASE_PATTERN } from './install-layout'
 
 export const VELL_AGENT_BUNDLE_DIR_NAME = 'vell-agent'
 export const VELL_AGENT_BUNDLE_MANIFEST = 'bundle.json'
-export const VELL_AGENT_REPOSITORY = 'https://github.com/brannock/vell-coding-agent'
+export const VELL_AGENT_REPOSITORY = 'https://vell.example/vell-coding-agent'
 
 /** What the build writes beside the agent's archive. */
 export interface VellBundleManifest {

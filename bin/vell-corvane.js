@@ -1,0 +1,63 @@
+#!/usr/bin/env node
+import { spawn } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { constants } from 'node:os'
+import { dirname, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { findApplication, findShell } from './find-application.js'
+import { helpText } from './help.js'
+import { canSandbox } from './sandbox.js'
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)))
+const manifest = JSON.parse(readFileSync(resolve(root, 'package.json'), 'utf8'))
+const args = process.argv.slice(2)
+const asks = (...names) => args.some((arg) => names.includes(arg))
+
+function fail(...lines) {
+  for (const line of lines) console.error(line)
+  process.exit(1)
+}
+
+if (asks('--help', '-h')) {
+  console.log(helpText(manifest.version))
+  process.exit(0)
+}
+if (asks('--version', '-v')) {
+  console.log(manifest.version)
+  process.exit(0)
+}
+
+const shell = findShell(root)
+if (!shell) {
+  fail(
+    'Error: The desktop shell was not found. Install the dependencies first:',
+    `  cd ${root} && npm install`,
+  )
+}
+const application = findApplication(root, manifest.main)
+if (!application) fail('Error: App not built. Run "npm run build" first.')
+
+const env = { ...process.env }
+if (args[0] && !args[0].startsWith('-')) {
+  const folder = resolve(args[0])
+  if (!existsSync(folder)) fail(`Error: Path does not exist: ${folder}`)
+  env.VELL_DESKTOP_WORKSPACE = folder
+}
+
+const switches = canSandbox(shell) ? [] : ['--no-sandbox']
+const child = spawn(shell, [application, ...switches], { env, stdio: 'inherit' })
+child.on('error', (error) => fail(`Failed to start Vell-Corvane: ${error.message}`))
+
+const forwarded = new Set()
+for (const signal of ['SIGINT', 'SIGTERM']) {
+  process.on(signal, () => {
+    forwarded.add(signal)
+    child.kill(signal)
+  })
+}
+
+child.on('exit', (code, signal) => {
+  // An end that somebody asked for is a success, a crash is not.
+  const crashed = signal !== null && !forwarded.has(signal)
+  process.exit(code ?? (crashed ? 128 + constants.signals[signal] : 0))
+})

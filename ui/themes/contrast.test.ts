@@ -60,7 +60,7 @@ test.each(BUILTIN_THEMES)(
           backgrounds.map((background) => {
             const behind = luminance(app, computed(`var(--color-${background})`))
             const ratio = contrast(luminance(computed(`var(${text})`)), behind)
-            return [`${text} on ${background}`, ratio] as const
+            return [`${text} on ${background}`, ratio] as [string, number]
           }),
         )
         for (const className of ['primary', 'danger']) {

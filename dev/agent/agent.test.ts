@@ -4,13 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gone, isAlive } from '../../test/processes'
+import { type Frame, talkTo } from './client'
 import { type AgentScript, qorAgent, readLog, scriptEnv, vellAgent } from './testing'
-
-interface Frame {
-  type: string
-  // biome-ignore lint/suspicious/noExplicitAny: tests look into frames of every kind
-  [field: string]: any
-}
 
 let root: string
 let logFile: string
@@ -42,37 +37,7 @@ async function start(options: { script?: AgentScript; args?: string[]; qor?: boo
     env: { ...process.env, HOME: root, ...scriptEnv(options.script ?? {}, logFile) },
   })
   children.push(child)
-  const frames: Frame[] = []
-  let output = ''
-  const watchers = new Set<() => void>()
-  child.stdout.setEncoding('utf8').on('data', (text) => {
-    output += text
-    const lines = output.split('\n')
-    output = lines.pop() ?? ''
-    for (const line of lines) {
-      if (line.startsWith('{')) frames.push(JSON.parse(line))
-    }
-    for (const watcher of watchers) watcher()
-  })
-  const until = (matches: (frame: Frame) => boolean) =>
-    new Promise<Frame>((resolve) => {
-      const look = () => {
-        const found = frames.find(matches)
-        if (!found) return
-        watchers.delete(look)
-        resolve(found)
-      }
-      watchers.add(look)
-      look()
-    })
-  let count = 0
-  const command = (type: string, fields: object = {}) => {
-    const id = `req-${++count}`
-    child.stdin.write(`${JSON.stringify({ type, ...fields, id })}\n`)
-    return until((frame) => frame.type === 'response' && frame.id === id)
-  }
-  const ended = new Promise<number | null>((resolve) => child.once('exit', resolve))
-  return { child, frames, until, command, ended }
+  return talkTo(child)
 }
 
 test('a conversation is streamed, remembered and written to the project folder', async () => {

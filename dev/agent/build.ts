@@ -21,8 +21,12 @@ export async function bundleForNode(entry: string, format: 'cjs' | 'es'): Promis
   return chunk.code
 }
 
+export function bundleAgent(): Promise<string> {
+  return bundleForNode(fileURLToPath(new URL('./main.ts', import.meta.url)), 'cjs')
+}
+
 export async function buildAgent(outFile: string): Promise<void> {
-  const code = await bundleForNode(fileURLToPath(new URL('./main.ts', import.meta.url)), 'cjs')
+  const code = await bundleAgent()
   // Somebody may be running the script that stands there: it is replaced, never written over.
   const temporary = `${outFile}.${process.pid}.tmp`
   mkdirSync(dirname(outFile), { recursive: true })

@@ -7,9 +7,9 @@ import { loadScript, log, ScriptedAgent } from './script'
 import type { Engine } from './session-folder'
 import { ABOUT } from './slash-commands'
 import { Toolbox } from './toolbox'
-import { VERSION } from './version'
 import { exitWhenWritten, type Frame, frameLines, readFrames } from './wire'
 
+const VERSION = '0.1.0'
 const MAX_FRAME_BYTES = 1024 * 1024
 const MAX_REASSEMBLED_BYTES = 64 * 1024 * 1024
 
@@ -76,7 +76,7 @@ function listModels(): string {
 }
 
 async function main(): Promise<void> {
-  if (args.version) console.log(VERSION)
+  if (args.version) console.log(`${VERSION} (practice agent)`)
   else if (args.listModels) console.log(listModels())
   else if (args.print) await answerOnce()
   else if (args.mode === 'rpc') await serve()

@@ -1,0 +1,107 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { PermissionRule } from '../../shared/types/permissions'
+import { decide, matchesPattern } from './permission-decision'
+import { subjectOf } from './permission-subject'
+
+let cwd: string
+beforeAll(() => {
+  cwd = mkdtempSync(join(tmpdir(), 'permissions-'))
+  mkdirSync(join(cwd, 'src'))
+  symlinkSync('/etc', join(cwd, 'src/link'))
+})
+afterAll(() => rmSync(cwd, { recursive: true, force: true }))
+
+function verdict(mode: string, tool: string, subject: string, ...rules: PermissionRule[]) {
+  return decide(
+    mode,
+    rules,
+    tool,
+    subjectOf({ [tool === 'bash' ? 'command' : 'path']: subject }, cwd),
+  )
+}
+
+const allow = (tool: string, match?: string): PermissionRule => ({ action: 'allow', tool, match })
+const deny = (tool: string, match?: string): PermissionRule => ({ action: 'deny', tool, match })
+
+test.each([
+  ['plan-readonly', 'read', 'a.md', 'allow'],
+  ['plan-readonly', 'edit', 'a.md', 'deny'],
+  ['plan-readonly', 'bash', 'ls', 'deny'],
+  ['plan-readonly', 'deploy', 'x', 'deny'],
+  ['ask-edits', 'edit', 'a.md', 'ask'],
+  ['ask-edits', 'bash', 'npm install', 'ask'],
+  ['ask-edits', 'bash', 'git log --oneline | head -3', 'allow'],
+  ['ask-edits', 'bash', 'git diff --output=a', 'ask'],
+  ['ask-edits', 'bash', 'git diff --"output"=a', 'ask'],
+  ['ask-edits', 'bash', 'cat a > b', 'ask'],
+  ['ask-edits', 'bash', 'ls\nrm a', 'ask'],
+  ['ask-edits', 'bash', 'echo $(rm a)', 'ask'],
+  ['ask-edits', 'bash', '', 'ask'],
+  ['ask-edits', 'deploy', 'x', 'ask'],
+  ['ask-commands', 'write', 'a.md', 'allow'],
+  ['ask-commands', 'bash', 'ls', 'ask'],
+  ['a mode of tomorrow', 'write', 'a.md', 'ask'],
+  ['trusted', 'deploy', 'x', 'allow'],
+])('without rules, %s decides about %s %j: %s', (mode, tool, subject, expected) => {
+  expect(verdict(mode, tool, subject)).toBe(expected)
+})
+
+test.each([
+  ['a rule without a pattern covers any input', 'edit', 'a.md', [allow('edit')], 'allow'],
+  ['denying wins', 'edit', 'a.md', [allow('*'), deny('edit', '*.md')], 'deny'],
+  [
+    'an allowed command is no cover for another',
+    'bash',
+    'npm test; rm a',
+    [allow('bash', 'npm test*')],
+    'ask',
+  ],
+  [
+    'every part may have a rule of its own',
+    'bash',
+    'npm test && git add a',
+    [allow('bash', 'npm test*'), allow('bash', 'git *')],
+    'allow',
+  ],
+  [
+    'a part is allowed, but writes a file',
+    'bash',
+    'npm test > a',
+    [allow('bash', 'npm test*')],
+    'ask',
+  ],
+  [
+    'exactly this line is allowed',
+    'bash',
+    'npm test > a',
+    [allow('bash', 'npm test > a')],
+    'allow',
+  ],
+  [
+    'a denied command hides in a substitution',
+    'bash',
+    'echo $(rm a)',
+    [allow('*'), deny('bash', 'rm *')],
+    'deny',
+  ],
+  ['a folder is allowed', 'edit', 'src/a.ts', [allow('edit', 'src/*')], 'allow'],
+  ['the way leads out of the folder', 'edit', 'src/../a.ts', [allow('edit', 'src/*')], 'ask'],
+  ['a link leads out of the folder', 'edit', 'src/link/a', [allow('edit', 'src/*')], 'ask'],
+  ['the target of a link is denied', 'read', 'src/link/a', [deny('read', '/etc/*')], 'deny'],
+  ['letter case hides nothing', 'Read', 'Secrets/a', [deny('read', 'secrets/*')], 'deny'],
+])('%s', (_, tool, subject, rules, expected) => {
+  expect(verdict('ask-edits', tool, subject, ...rules)).toBe(expected)
+})
+
+test.each([
+  ['a*b*c', 'a-b-c', true],
+  ['a*a', 'a', false],
+  ['*', '', true],
+  ['a.c', 'abc', false],
+  ['a*b', 'a\nb', true],
+])('the pattern %j covers %j: %s', (pattern, text, expected) => {
+  expect(matchesPattern(pattern, text)).toBe(expected)
+})

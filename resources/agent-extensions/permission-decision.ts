@@ -1,0 +1,82 @@
+import type { PermissionRule } from '../../shared/types/permissions'
+import type { Subject } from './permission-subject'
+
+export type Verdict = 'allow' | 'ask' | 'deny'
+
+const LOOKING = new Set(['read', 'grep', 'find', 'ls', 'glob'])
+/** They reach nobody but the user and the team that the user started. */
+const TALKING = new Set(['ask_user', 'suggest_next_steps', 'team_inbox', 'team_task_chain'])
+const EDITING = new Set(['edit', 'write'])
+
+const LOOKING_COMMAND =
+  /^(?:ls|pwd|cat|head|tail|wc|grep|stat|du|df|whoami|uname|which|echo)(?:\s|$)/
+/** In plain characters only, since a quoted or expanded word could be an option that writes. */
+const LOOKING_GIT = /^git (?:status|log|diff|show)(?!.* --(?:ou|ext))(?: [\w./:@^~=,+%-]+)*$/
+
+/** Whether a pattern, in which `*` stands for any text, covers all of a text. */
+export function matchesPattern(pattern: string, text: string): boolean {
+  const [first = '', ...rest] = pattern.split('*')
+  const last = rest.pop()
+  if (last === undefined) return text === pattern
+  if (!text.startsWith(first)) return false
+  let position = first.length
+  for (const piece of rest) {
+    const found = text.indexOf(piece, position)
+    if (found < 0) return false
+    position = found + piece.length
+  }
+  return text.length - last.length >= position && text.endsWith(last)
+}
+
+const forTool = (tool: string) => (rule: PermissionRule) =>
+  matchesPattern(rule.tool.trim().toLowerCase(), tool.toLowerCase())
+
+const coversAll = ({ match }: PermissionRule) => !match || match === '*'
+
+function isDenied(rule: PermissionRule, subject: Subject): boolean {
+  // Some file systems know a file by its name in any letter case.
+  const pattern = rule.match?.toLowerCase() ?? ''
+  return (
+    coversAll(rule) || subject.denyForms.some((form) => matchesPattern(pattern, form.toLowerCase()))
+  )
+}
+
+function isAllowed(rules: PermissionRule[], subject: Subject): boolean {
+  if (rules.some((rule) => coversAll(rule) || rule.match === subject.text)) return true
+  if (subject.opaque || subject.allowForms.length === 0) return false
+  return subject.allowForms.every((forms) =>
+    rules.some((rule) => forms.some((form) => matchesPattern(rule.match ?? '', form))),
+  )
+}
+
+function onlyLooks({ opaque, allowForms }: Subject): boolean {
+  const parts = allowForms.flat()
+  return (
+    !opaque &&
+    parts.length > 0 &&
+    parts.every((part) => LOOKING_COMMAND.test(part) || LOOKING_GIT.test(part))
+  )
+}
+
+/** What the mode says where no rule does. A tool or a mode it doesn't know leads to a question. */
+function byMode(mode: string | undefined, tool: string, subject: Subject): Verdict {
+  if (mode === 'trusted') return 'allow'
+  if (LOOKING.has(tool) || TALKING.has(tool)) return 'allow'
+  if (mode === 'plan-readonly') return 'deny'
+  if (mode === 'ask-commands' && EDITING.has(tool)) return 'allow'
+  if (mode === 'ask-edits' && tool === 'bash' && onlyLooks(subject)) return 'allow'
+  return 'ask'
+}
+
+export function decide(
+  mode: string | undefined,
+  rules: PermissionRule[],
+  tool: string,
+  subject: Subject,
+): Verdict {
+  const applying = rules.filter(forTool(tool))
+  const withAction = (action: string) => applying.filter((rule) => rule.action === action)
+  if (withAction('deny').some((rule) => isDenied(rule, subject))) return 'deny'
+  if (isAllowed(withAction('allow'), subject)) return 'allow'
+  return byMode(mode, tool, subject)
+}

@@ -1,0 +1,126 @@
+import { t } from '../../shared/i18n'
+import { splitClaudeCliMarkers } from './claude-cli-markers'
+import type { ChatImageAttachment, ChatMessage, ChatToolCall } from './types'
+
+type Fields = Record<string, unknown>
+
+export const STOPPED_BY_USER = 'aborted'
+
+let fallbackIds = 0
+
+export function generateFallbackId(): string {
+  return `msg-${Date.now()}-${++fallbackIds}`
+}
+
+export function isRecord(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** A message of the agent, from an event or a stored session, as the chat keeps it. */
+export function parseAgentMessage(message: unknown): ChatMessage | null {
+  if (typeof message !== 'object' || message === null) return null
+  const source = message as Fields
+  const base = () => ({
+    id: source.id == null ? generateFallbackId() : String(source.id),
+    timestamp: parseTimestamp(source.timestamp),
+  })
+  switch (source.role) {
+    case 'user': {
+      const attachments = extractImageAttachments(source.content)
+      return {
+        ...base(),
+        role: 'user',
+        content: extractTextContent(source.content),
+        ...(attachments && { attachments }),
+      }
+    }
+    case 'assistant':
+      return { ...base(), role: 'assistant', ...assistantFields(source) }
+    case 'toolResult':
+      return {
+        ...base(),
+        role: 'toolResult',
+        content: Array.isArray(source.content) ? extractTextContent(source.content) : '',
+        ...(typeof source.toolCallId === 'string' && { toolCallId: source.toolCallId }),
+        ...(typeof source.toolName === 'string' && { toolName: source.toolName }),
+        ...(typeof source.isError === 'boolean' && { isError: source.isError }),
+      }
+    default:
+      return null
+  }
+}
+
+function assistantFields(source: Fields): Omit<ChatMessage, 'id' | 'role' | 'timestamp'> {
+  const blocks = blocksOf(source.content)
+  const thoughts = blocks.filter((block) => block.type === 'thinking')
+  const nativeCalls = blocks.filter((block) => block.type === 'toolCall').map(toolCallOf)
+  const provider = typeof source.provider === 'string' ? source.provider : undefined
+  const text = splitClaudeCliMarkers(extractTextContent(blocks), provider)
+  const toolCalls = [...nativeCalls, ...text.toolCalls]
+  return {
+    content: text.content,
+    ...(thoughts.length > 0 && {
+      thinking: thoughts.map(({ thinking }) => textOf(thinking)).join(''),
+    }),
+    ...(toolCalls.length > 0 && { toolCalls }),
+    ...(typeof source.model === 'string' && { model: source.model }),
+    ...(provider !== undefined && { provider }),
+    ...(isStoppedAnswer(source) && { stopped: true as const }),
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+function blocksOf(content: unknown): Fields[] {
+  return Array.isArray(content) ? content.filter(isRecord) : []
+}
+
+function toolCallOf(block: Fields): ChatToolCall {
+  return {
+    id: String(block.id ?? ''),
+    name: String(block.name ?? ''),
+    arguments: JSON.stringify(block.arguments ?? {}),
+  }
+}
+
+export function isStoppedAnswer(message: unknown): boolean {
+  return isRecord(message) && message.role === 'assistant' && message.stopReason === STOPPED_BY_USER
+}
+
+/** Below this a number counts seconds, not milliseconds. */
+const FIRST_MILLISECONDS = 1e12
+
+export function parseTimestamp(raw: unknown): number {
+  const isText = typeof raw === 'string' && raw.trim() !== ''
+  const number = isText ? Number(raw) : raw
+  if (typeof number === 'number' && Number.isFinite(number)) {
+    return number < FIRST_MILLISECONDS ? number * 1000 : number
+  }
+  const date = isText ? Date.parse(raw) : Number.NaN
+  return Number.isNaN(date) ? Date.now() : date
+}
+
+export function extractTextContent(content: unknown): string {
+  if (typeof content === 'string') return content
+  return blocksOf(content)
+    .filter((block) => block.type === 'text')
+    .map((block) => textOf(block.text))
+    .join('')
+}
+
+export function extractImageAttachments(content: unknown): ChatImageAttachment[] | undefined {
+  const images: ChatImageAttachment[] = []
+  for (const { type, mimeType, data, name } of blocksOf(content)) {
+    if (type !== 'image' || typeof mimeType !== 'string' || typeof data !== 'string') continue
+    const named = typeof name === 'string' && name.trim() !== ''
+    const fallback = () => t('store.messages.imageFallbackName', { index: images.length + 1 })
+    images.push({ kind: 'image', name: named ? name : fallback(), mimeType, data })
+  }
+  return images.length > 0 ? images : undefined
+}
+
+/** The text without the terminal's colours and hyperlink wrappers; a link's own text stays. */
+export function stripAnsi(text: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: the escape character is what is looked for
+  return text.replace(/\x1b\[[\d;]*m|\x1b\]8;[^\x1b]*\x1b\\/g, '')
+}

@@ -1,0 +1,24 @@
+import { t } from '../i18n'
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
+
+/** An agent that refuses a command answers so instead of failing the call. */
+export function expectSuccess<Reply extends { success: boolean; error?: string }>(
+  reply: Reply,
+): Reply {
+  if (!reply.success) throw new Error(reply.error || t('store.messages.unknownError'))
+  return reply
+}
+
+/** For work whose outcome reaches the page by another road, if at all. */
+export function inBackground(work: Promise<unknown>): void {
+  work.catch(() => {})
+}
+
+/** The reason of an answer that is a refusal instead of the record asked for; null for the record. */
+export function refusalOf(answer: object): string | null {
+  if (!('success' in answer) || answer.success !== false) return null
+  return 'error' in answer && typeof answer.error === 'string' ? answer.error : ''
+}

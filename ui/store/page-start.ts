@@ -1,0 +1,35 @@
+import { subscribeAppliedTheme, syncWindowBackground } from '../themes/apply-theme'
+import { inBackground } from './failures'
+import { useAppStore } from './index'
+
+/** Fills the page at its start; whatever fails along the way is loaded anew when it is needed. */
+export async function initialize(): Promise<void> {
+  const bridge = window.vellDesktop
+  const store = useAppStore.getState()
+  subscribeAppliedTheme(syncWindowBackground)
+  await store.loadSettings()
+  const opensHome = useAppStore.getState().settings?.openToHomeOnLaunch ?? true
+  await store.loadWorkspaces()
+
+  inBackground(bridge.session.listRuntimes().then((all) => all.forEach(store.handleSessionRuntime)))
+  store.setCurrentView(opensHome ? 'home' : 'chat')
+  inBackground(
+    bridge.vell.getStatus().then(({ engine }) => {
+      if (engine) useAppStore.setState({ vellEngine: engine })
+    }),
+  )
+  void store.loadAgentInstallInfo()
+  void store.refreshSessionList()
+  void store.refreshWorkflowRuns()
+  void store.loadTags()
+  void store.loadArchivedSessions()
+  void store.loadNotes()
+  void store.loadCustomModels()
+  void store.checkForUpdates()
+
+  const isResumed = await store.openLastSession()
+  // No agent starts before it is needed.
+  if (opensHome) return
+  if (!isResumed) inBackground(store.startVell().then(store.refreshSessionStats))
+  inBackground(bridge.workspace.getActivity().then(store.handleWorkspaceActivity))
+}

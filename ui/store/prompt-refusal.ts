@@ -1,0 +1,24 @@
+import type { SessionRuntimeInfo } from '../../shared/types/workspace'
+import type { ChatMessage } from '../chat/types'
+import { t } from '../i18n'
+
+export function refusalText(reason: string): string {
+  return t('store.messages.error', { detail: reason || t('store.messages.unknownError') })
+}
+
+/** Adds why the agent refused the prompt that main sent it, if it did. */
+export function withPromptRefusal(
+  messages: ChatMessage[],
+  runtime: SessionRuntimeInfo | undefined,
+): ChatMessage[] {
+  if (runtime?.promptRefusal === undefined) return messages
+  return [
+    ...messages,
+    {
+      id: `${runtime.runtimeId}-prompt-refusal`,
+      role: 'system',
+      content: refusalText(runtime.promptRefusal),
+      timestamp: Date.now(),
+    },
+  ]
+}

@@ -1,0 +1,97 @@
+import { useEffect } from 'react'
+import type { MenuAction } from '../../shared/bridge/channels'
+import type { WorkspaceActivationIntent } from '../../shared/types/workspace'
+import { t } from '../i18n'
+import { inBackground } from './failures'
+import { useAppStore } from './index'
+import { initialize } from './page-start'
+import { sessionTabToClose } from './session-tabs'
+
+/** Mounted once by the root, in this order: the pushes, the menu, the start. */
+export function useVellEvents(): void {
+  useEffect(subscribeToPushes, [])
+}
+
+export function useMenuActions(): void {
+  useEffect(() => window.vellDesktop.onMenuAction((action) => void runMenuAction(action)), [])
+}
+
+let isInitialized = false
+
+export function useInitialize(): void {
+  useEffect(() => {
+    if (isInitialized) return
+    isInitialized = true
+    void initialize()
+  }, [])
+}
+
+/** The store follows what main pushes, until the answer is called. */
+export function subscribeToPushes(): () => void {
+  const bridge = window.vellDesktop
+  const store = useAppStore.getState()
+  const unsubscribe = [
+    bridge.onEvent(store.handleVellEvent),
+    bridge.onPendingPrompts(store.handlePendingPromptCounts),
+    bridge.onWorkspaceActivity(store.handleWorkspaceActivity),
+    bridge.onSessionRuntime(store.handleSessionRuntime),
+    bridge.askUser.onPending(({ requests }) => store.setAskUserRequests(requests)),
+    bridge.teamActive.onChanged(store.setActiveTeams),
+    bridge.team.onPackageStatus(store.setTeamPackageStatus),
+    bridge.onActivateWorkspace((intent) => {
+      inBackground(bridge.workspace.takePendingActivation())
+      void activateWorkspaceIntent(intent)
+    }),
+  ]
+  inBackground(bridge.askUser.list().then(({ requests }) => store.setAskUserRequests(requests)))
+  inBackground(bridge.teamActive.get().then(store.setActiveTeams))
+  inBackground(bridge.team.packageStatus().then(store.setTeamPackageStatus))
+  void store.recoverPendingPrompts()
+  // A notification may have been clicked before this page was there.
+  inBackground(
+    bridge.workspace
+      .takePendingActivation()
+      .then((intent) => intent && activateWorkspaceIntent(intent)),
+  )
+  return () => {
+    for (const end of unsubscribe) end()
+  }
+}
+
+export async function activateWorkspaceIntent({
+  workspaceId,
+  sessionPath,
+}: WorkspaceActivationIntent): Promise<void> {
+  const { workspaces, activeWorkspace, activateWorkspace, switchSession, setCurrentView } =
+    useAppStore.getState()
+  if (workspaces.length > 0 && workspaces.every(({ id }) => id !== workspaceId)) return
+  const isActive = activeWorkspace?.id === workspaceId
+  const options = sessionPath ? { awaitingSession: true } : undefined
+  if (!isActive && !(await activateWorkspace(workspaceId, options))) return
+  const folder = useAppStore.getState().activeWorkspace?.path
+  if (sessionPath && folder) await switchSession(sessionPath, folder)
+  setCurrentView('chat')
+}
+
+async function runMenuAction(action: MenuAction): Promise<void> {
+  const store = useAppStore.getState()
+  switch (action) {
+    case 'menu:new-session':
+      await store.createNewSession()
+      break
+    case 'menu:close-session': {
+      const runtimeId = sessionTabToClose(store)
+      if (runtimeId) await store.closeSessionTab(runtimeId)
+      break
+    }
+    case 'menu:new-workspace':
+      store.setCurrentView('settings')
+      break
+    case 'menu:open-project': {
+      const title = t('dialogs.openProject.title')
+      const folder = await window.vellDesktop.system.openDialog({ title }).catch(() => null)
+      if (folder) await store.openFolderAsWorkspace(folder)
+      break
+    }
+  }
+}

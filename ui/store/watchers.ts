@@ -1,0 +1,34 @@
+import type { StoreApi } from 'zustand'
+import type { AppStore } from './store'
+import { noteTurnStart } from './turn-activity'
+
+/** What follows from a change of state, wherever it was made. */
+export function watchStore(store: Pick<StoreApi<AppStore>, 'subscribe' | 'setState'>): void {
+  store.subscribe((state, previous) => {
+    if (state.editorDirty !== previous.editorDirty) {
+      const { editorDirty, previewTarget } = state
+      window.vellDesktop.ui.setEditorDirty(
+        editorDirty,
+        editorDirty ? (previewTarget?.name ?? null) : null,
+      )
+    }
+    if (state.isStreaming && !previous.isStreaming) noteTurnStart()
+    if (modelsSourceChanged(state, previous) && !state.customModelsEdited) {
+      void state.loadCustomModels()
+    }
+    // Neither outlives the chat's being shown.
+    if (state.currentView !== 'chat' && (state.composerFocusRequested || state.modelPickerOpen)) {
+      store.setState({ composerFocusRequested: false, modelPickerOpen: false })
+    }
+  })
+}
+
+function modelsSourceChanged(state: AppStore, previous: AppStore): boolean {
+  return (
+    state.activeWorkspace?.id !== previous.activeWorkspace?.id ||
+    state.activeSessionRuntimeId !== previous.activeSessionRuntimeId ||
+    state.vellEngine !== previous.vellEngine ||
+    state.settings?.vellEngine !== previous.settings?.vellEngine ||
+    state.settings?.vellExecutablePath !== previous.settings?.vellExecutablePath
+  )
+}

@@ -1,4 +1,4 @@
-import type { AgentEngineKind } from './types/agent'
+import type { AgentEngineKind, AgentEvent } from './types/agent'
 
 export const AGENT_ENGINE_KINDS: readonly AgentEngineKind[] = ['vell', 'qor']
 
@@ -44,9 +44,6 @@ export function reportsPromptOutcome(engine: AgentEngineKind): boolean {
   return engine === 'qor'
 }
 
-export function promptResultRefusal(event: {
-  status?: unknown
-  error?: unknown
-}): PromptRefusal | null {
+export function promptResultRefusal(event: Partial<AgentEvent>): PromptRefusal | null {
   return event.status === 'error' ? refusal(field(event.error, 'message')) : null
 }

@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs'
 import { t } from '../../shared/i18n'
+import type { VellStatus } from '../../shared/types/agent'
 import type { AppSettings } from '../../shared/types/settings'
 import type { CreateTabOptions, Workspace } from '../../shared/types/workspace'
+import { getConfiguredEngineKind } from '../agent/cli'
 import { appLog } from '../base/app-log'
 import { isObject, isOptionalBoolean, isOptionalString, isString } from '../base/arguments'
 import { handle } from '../base/handle'
@@ -22,7 +24,13 @@ interface WorkspaceHandlerDeps {
   stopTerminal?(workspaceId: string): void
 }
 
-const STOPPED = { status: 'stopped', pid: null, error: null } as const
+const stoppedStatus = (): VellStatus => ({
+  status: 'stopped',
+  pid: null,
+  error: null,
+  engine: getConfiguredEngineKind(),
+  startupPhase: null,
+})
 
 function requireText(value: unknown, name: string): asserts value is string {
   if (!isString(value)) throw new Error(`${name} must be a string`)
@@ -107,12 +115,12 @@ export function registerWorkspaceHandlers(deps: WorkspaceHandlerDeps): void {
       workspaceId,
       applyPermissionModeToStartOptions(resumed, settings),
     )
-    return workspaceManager.getVellManager(workspaceId)?.getStatus() ?? STOPPED
+    return workspaceManager.getVellManager(workspaceId)?.getStatus() ?? stoppedStatus()
   })
   handle('workspace:stop-vell', (workspaceId) => {
     requireText(workspaceId, 'workspaceId')
     workspaceManager.stopVellForWorkspace(workspaceId)
-    return STOPPED
+    return stoppedStatus()
   })
   handle('workspace:create-tab', async (value) => {
     const options = validateWorkspaceTabOptions(value)

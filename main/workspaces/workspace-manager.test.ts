@@ -1,0 +1,193 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
+import { gitSandbox } from '../../test/git'
+import { gone, isAlive } from '../../test/processes'
+import { setVellExecutableOverride } from '../agent/cli'
+import { WorkspaceManager } from './workspace-manager'
+
+const sandbox = gitSandbox()
+let manager: WorkspaceManager
+let logFile: string
+let round = 0
+
+const starts = () => readLog(logFile).filter(({ event }) => event === 'start')
+
+beforeEach(async () => {
+  round++
+  process.env.VELL_DESKTOP_USER_DATA_DIR = sandbox.path(`data-${round}`)
+  setVellExecutableOverride(await vellAgent(), 'vell')
+  logFile = sandbox.path(`agent-${round}.log`)
+  manager = new WorkspaceManager()
+  await manager.initialize()
+})
+afterEach(async () => {
+  const pids = manager.getSessionRuntimes().map(({ pid }) => pid)
+  manager.stopAll()
+  await Promise.all(pids.map((pid) => pid && gone(pid, 5000)))
+})
+
+const options = (script = {}) => ({
+  env: scriptEnv(script, logFile),
+  args: ['--model', 'swift'],
+})
+const folder = (name: string) => sandbox.repo(`${name}-${round}`, { 'a.txt': 'a' })
+
+async function openTab(workspaceId: string, script = {}) {
+  const { runtimeId } = manager.createNewSessionRuntime(workspaceId)
+  return manager.startSessionRuntime(runtimeId, options(script))
+}
+
+test('of seven tabs the longest idle one stops, keeps its session and revives on use', async () => {
+  const { id } = await manager.createWorkspace('a', folder('a'))
+  const tabs = []
+  for (let i = 0; i < 7; i++) tabs.push(await openTab(id))
+  const statuses = () => manager.getSessionRuntimes().map(({ status }) => status)
+  expect(statuses()).toEqual(['stopped', ...Array(6).fill('running')])
+
+  const [first] = tabs
+  await manager.promptSessionRuntime(tabs[3]?.runtimeId ?? '', 'help')
+  await vi.waitFor(() =>
+    expect(manager.getSessionRuntime(tabs[3]?.runtimeId ?? '')?.activity).toBe('completed'),
+  )
+  manager.setActiveRuntime(id, first?.runtimeId ?? '')
+  const revived = await manager.startSessionRuntime(first?.runtimeId ?? '', options())
+  expect(revived).toMatchObject({ status: 'running', sessionPath: first?.sessionPath })
+  expect(statuses()).toEqual(['running', 'stopped', ...Array(5).fill('running')])
+})
+
+test('a tab closed while its agent starts leaves no agent behind', async () => {
+  const { id } = await manager.createWorkspace('a', folder('a'))
+  const { runtimeId } = manager.createNewSessionRuntime(id)
+  const starting = manager.startSessionRuntime(runtimeId, options({ on: { probe: [] } }))
+  await vi.waitFor(() => expect(manager.getSessionRuntime(runtimeId)?.pid).toBeTruthy(), 10_000)
+  const pid = manager.getSessionRuntime(runtimeId)?.pid as number
+  await manager.closeSessionRuntime(runtimeId)
+  expect(await starting).toMatchObject({ closed: true, active: false })
+  await gone(pid, 6000)
+
+  const next = manager.createNewSessionRuntime(id)
+  const unstarted = manager.startSessionRuntime(next.runtimeId, options())
+  await manager.closeSessionRuntime(next.runtimeId)
+  expect(await unstarted).toMatchObject({ closed: true })
+  for (const start of starts()) expect(isAlive(start.pid)).toBe(false)
+})
+
+test('closing the shown tab shows the newest other one that has a session', async () => {
+  const { id } = await manager.createWorkspace('a', folder('a'))
+  const withSession = await openTab(id)
+  const bare = manager.createNewSessionRuntime(id)
+  const shown = manager.createNewSessionRuntime(id)
+  const pushes: unknown[] = []
+  manager.onSessionRuntime(({ runtimeId, closed }) => pushes.push([runtimeId, closed ?? false]))
+  pushes.length = 0
+  const result = await manager.closeSessionRuntime(shown.runtimeId)
+  expect(result).toMatchObject({
+    replacementSessionPath: withSession.sessionPath,
+    empty: true,
+    sessionPath: null,
+  })
+  expect(pushes).toEqual([
+    [shown.runtimeId, true],
+    [withSession.runtimeId, false],
+  ])
+  expect(await manager.closeSessionRuntime(bare.runtimeId)).toMatchObject({
+    replacementSessionPath: null,
+  })
+})
+
+test('a session file belongs to one tab', async () => {
+  const { id } = await manager.createWorkspace('a', folder('a'))
+  const owner = await openTab(id)
+  await manager.promptSessionRuntime(owner.runtimeId, 'help')
+  const { sessionPath } = owner
+  await vi.waitFor(() => expect(existsSync(sessionPath ?? '')).toBe(true))
+  const other = manager.createNewSessionRuntime(id)
+  const refused = await manager.startSessionRuntime(other.runtimeId, {
+    ...options(),
+    sessionPath: sessionPath ?? '',
+  })
+  expect(refused).toMatchObject({ activity: 'failed', status: 'stopped', sessionPath: null })
+  expect(manager.getSessionRuntimeForPath(sessionPath ?? '')?.runtimeId).toBe(owner.runtimeId)
+})
+
+test('a refused task prompt fails with its reason until the next run', async () => {
+  const { id } = await manager.createWorkspace('a', folder('a'))
+  const tab = await openTab(id, {
+    on: { prompt: [[{ reply: { success: false, error: 'no key' } }]] },
+  })
+  await manager.promptSessionRuntime(tab.runtimeId, 'help')
+  const info = () => manager.getSessionRuntime(tab.runtimeId)
+  expect(info()).toMatchObject({ activity: 'failed', promptRefusal: 'no key' })
+  await manager.promptSessionRuntime(tab.runtimeId, 'help')
+  await vi.waitFor(() => expect(info()?.activity).toBe('completed'))
+  expect(info()).not.toHaveProperty('promptRefusal')
+})
+
+test('a worktree tab is made, found again by its task, and kept while it holds work', async () => {
+  const source = folder('app')
+  await manager.createWorkspace('app', source)
+  const taskPrompt = 'Fix  the Login'
+  const tab = await manager.createWorktreeWorkspace({ name: 'Überfix', taskPrompt })
+  expect(tab.branch).toMatch(/^vell\/uberfix-/)
+  expect(await manager.createWorktreeWorkspace({ taskPrompt: 'fix the login ' })).toBe(tab)
+
+  writeFileSync(join(tab.path, 'work.txt'), 'precious')
+  expect(await manager.removeWorkspace(tab.id)).toEqual({ preservedWorktreePaths: [tab.path] })
+  expect(existsSync(join(tab.path, 'work.txt'))).toBe(true)
+
+  const clean = await manager.createWorktreeWorkspace({ taskPrompt: 'another' })
+  expect(await manager.removeWorkspace(clean.id)).toEqual({ worktreeRemoved: true })
+  expect(existsSync(clean.path)).toBe(false)
+})
+
+test('a worktree of the user is never handed to an agent', async () => {
+  const source = folder('app')
+  await manager.createWorkspace('app', source)
+  const own = sandbox.path(`own-${round}`)
+  sandbox.git(source, 'worktree', 'add', '-q', '-b', 'feature/login', own)
+  const tab = await manager.createWorktreeWorkspace({ taskPrompt: 'finish feature/login' })
+  expect(tab.path).not.toBe(own)
+  expect(tab.managed).toBe(true)
+})
+
+test('workspaces are there again after a restart, the last one used first', async () => {
+  const first = await manager.createWorkspace('a', folder('a'))
+  const second = await manager.createWorkspace('b', folder('b'))
+  expect(await manager.createWorkspace('again', `${first.path}/`)).toBe(first)
+  manager.setActiveWorkspace(second.id)
+  await manager.renameWorkspace(second.id, 'bb')
+
+  const next = new WorkspaceManager()
+  await next.initialize()
+  expect(next.getActiveWorkspaceId()).toBe(second.id)
+  expect(next.getWorkspaces().map(({ name }) => name)).toEqual(['bb', 'a'])
+  next.stopAll()
+})
+
+test('a linked task works in a checkout of each repository and tells its agent where', async () => {
+  const [main, linked, third] = [folder('main'), folder('linked'), folder('third')]
+  const set = {
+    id: 'set',
+    name: 'Both',
+    createdAt: 0,
+    updatedAt: 0,
+    members: [
+      { name: 'main', sourcePath: main, role: 'main' as const },
+      { name: 'linked', sourcePath: linked, role: 'linked' as const },
+    ],
+  }
+  const task = await manager.createLinkedTaskWorkspace(set, { mode: 'isolated' })
+  await manager.addRepoToLinkedTask(task.id, third)
+  await expect(manager.addRepoToLinkedTask(task.id, third)).rejects.toThrow('already in the task')
+  await manager.startVellForWorkspace(task.id, options())
+  const [start] = starts()
+  expect(JSON.stringify(start)).toContain('vell-desktop-repo-set.ts')
+  expect(JSON.stringify(start)).toContain(`repo-maps/${task.id}.json`)
+
+  manager.focusLinkedRepo(task.id, 'linked')
+  expect(manager.getPanelRoot(task.id)).toBe(task.linkedTask.repos[1]?.workPath)
+  expect(await manager.removeWorkspace(task.id)).toEqual({ worktreeRemoved: true })
+  expect(task.linkedTask.repos.some(({ workPath }) => existsSync(workPath))).toBe(false)
+})

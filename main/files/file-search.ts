@@ -1,7 +1,9 @@
-import type { Dirent } from 'node:fs'
-import { open, readdir } from 'node:fs/promises'
+import { close, type Dirent, open, read } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { extname, join } from 'node:path'
+import { promisify } from 'node:util'
 import type { FileSearchResult } from '../../shared/types/files'
+import { mapWithConcurrency } from '../base/map-with-concurrency'
 import type { IgnoreRule } from './ignore-rules'
 
 const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
@@ -13,8 +15,15 @@ const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
 )
 const TEXT_NAMES: ReadonlySet<string> = new Set(['Makefile', 'Dockerfile'])
 const SNIPPET_LENGTH = 200
-const READ_BYTES = 256 * 1024
-const FILES_AT_ONCE = 16
+const READ_BYTES = 64 * 1024
+const FILES_AT_ONCE = 32
+const FILES_PER_BATCH = 256
+
+// Plain descriptors: the promise API's file objects take three times as long for small files.
+const openFile = promisify(open)
+const readInto = promisify(read)
+const closeFile = promisify(close)
+const spareBuffers: Buffer[] = []
 
 type FoundFile = Pick<FileSearchResult, 'path' | 'relativePath' | 'name'>
 
@@ -61,15 +70,15 @@ const isTextFile = (name: string) =>
 
 /** Reads on only until the first matching line, in pieces, so that no large file holds up the rest. */
 async function findLine(path: string, wanted: string) {
-  const file = await open(path)
+  const file = await openFile(path, 'r')
+  const buffer = spareBuffers.pop() ?? Buffer.allocUnsafe(READ_BYTES)
   try {
-    const buffer = Buffer.allocUnsafe(READ_BYTES)
     const decoder = new TextDecoder()
     let lineNumber = 1
     let rest = ''
     for (;;) {
-      const { bytesRead } = await file.read(buffer, 0, READ_BYTES)
-      const isEnd = bytesRead === 0
+      const { bytesRead } = await readInto(file, buffer, 0, READ_BYTES, null)
+      const isEnd = bytesRead < READ_BYTES
       const piece = decoder.decode(buffer.subarray(0, bytesRead), { stream: !isEnd })
       const lastBreak = piece.lastIndexOf('\n')
       if (!isEnd && lastBreak < 0) {
@@ -90,7 +99,8 @@ async function findLine(path: string, wanted: string) {
       lineNumber += lines.length
     }
   } finally {
-    await file.close()
+    spareBuffers.push(buffer)
+    await closeFile(file)
   }
 }
 
@@ -104,8 +114,8 @@ export async function searchContent(
   const wanted = query.toLowerCase()
   const results: FileSearchResult[] = []
   const searchBatch = async (files: FoundFile[]) => {
-    const found = await Promise.all(
-      files.map((file) => findLine(file.path, wanted).catch(() => null)),
+    const found = await mapWithConcurrency(files, FILES_AT_ONCE, ({ path }) =>
+      findLine(path, wanted).catch(() => null),
     )
     for (const [index, match] of found.entries()) {
       if (match) results.push({ ...files[index]!, matchType: 'content', ...match })
@@ -115,7 +125,7 @@ export async function searchContent(
   for await (const file of walkFiles(root, isIgnored)) {
     if (!isTextFile(file.name)) continue
     batch.push(file)
-    if (batch.length < FILES_AT_ONCE) continue
+    if (batch.length < FILES_PER_BATCH) continue
     await searchBatch(batch)
     batch = []
     if (results.length >= maxResults) break

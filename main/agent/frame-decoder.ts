@@ -34,9 +34,19 @@ interface Sequence {
 
 const isInteger = (value: unknown): value is number => Number.isSafeInteger(value)
 
-function decodedLength(base64: string): number {
-  const padding = base64.endsWith('==') ? 2 : base64.endsWith('=') ? 1 : 0
-  return (base64.length / 4) * 3 - padding
+/**
+ * How many bytes a text in canonical base64 holds; null for any other text. The platform's
+ * decoder is lenient, and encoding the bytes again would cost as much memory as the text.
+ */
+function base64Length(text: string): number | null {
+  const end = text.search(/[^A-Za-z0-9+/]/)
+  const padding = end === -1 ? '' : text.slice(end, end + 3)
+  const isCanonical =
+    text.length % 4 === 0 &&
+    (padding === '' ||
+      (padding === '=' && end === text.length - 1 && /[AEIMQUYcgkosw048]/.test(text[end - 1]!)) ||
+      (padding === '==' && end === text.length - 2 && /[AQgw]/.test(text[end - 1]!)))
+  return isCanonical ? (text.length / 4) * 3 - padding.length : null
 }
 
 /** Puts frames together again that an agent sent in pieces. Every violation throws. */
@@ -63,8 +73,8 @@ export class RpcFrameDecoder {
   /** The whole frame after its last piece, nothing before. */
   push(frame: JsonObject): JsonObject | undefined {
     const piece = this.checkMetadata(frame)
-    const size = decodedLength(piece.data)
-    if (!isInteger(size) || size > this.maxChunkPayloadBytes) throw new Error('invalid chunk data')
+    const size = base64Length(piece.data)
+    if (size === null || size > this.maxChunkPayloadBytes) throw new Error('invalid chunk data')
 
     const sequence = this.pending ?? this.open(piece)
     if (
@@ -80,10 +90,6 @@ export class RpcFrameDecoder {
     const end = start + size
     if (end > sequence.bytes.length) throw new Error('more bytes than declared')
     sequence.bytes.write(piece.data, start, 'base64')
-    // The decoder is lenient; only canonical text comes back the same.
-    if (sequence.bytes.toString('base64', start, end) !== piece.data) {
-      throw new Error('invalid chunk data')
-    }
     sequence.receivedBytes = end
     sequence.nextIndex++
     if (sequence.nextIndex < sequence.count) return undefined

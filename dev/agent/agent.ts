@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import type { AgentContext } from '../../resources/agent-extensions/interface'
 import type { AgentArguments } from './arguments'
 import { Dialogs } from './dialogs'
-import { type ImageBlock, type Message, messageText, type UserMessage } from './messages'
+import type { AssistantMessage, ImageBlock, Message, UserMessage } from './messages'
 import { findModel, MODELS, type Model, THINKING_LEVELS } from './models'
 import { Run, Steered } from './run'
 import { Session } from './session'
@@ -176,8 +176,7 @@ export class Agent {
     }
   }
 
-  lastAnswer(): string {
-    const message = this.session.messages().findLast((one) => one.role === 'assistant')
-    return message ? messageText(message) : ''
+  lastAnswer(): AssistantMessage | undefined {
+    return this.session.messages().findLast((message) => message.role === 'assistant')
   }
 }

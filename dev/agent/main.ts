@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import { Agent } from './agent'
 import { readArguments } from './arguments'
+import { messageText } from './messages'
 import { MODELS } from './models'
 import { reply } from './reply'
 import { loadScript, log, ScriptedAgent } from './script'
@@ -67,7 +68,9 @@ async function answerOnce(): Promise<void> {
   let text = args.words.join(' ')
   if (!process.stdin.isTTY) for await (const chunk of process.stdin) text += chunk
   await agent.start({ text })
-  if (!json) process.stdout.write(`${agent.lastAnswer()}\n`)
+  const answer = agent.lastAnswer()
+  if (answer?.stopReason === 'error') throw new Error(answer.errorMessage)
+  if (!json && answer) process.stdout.write(`${messageText(answer)}\n`)
 }
 
 function listModels(): string {

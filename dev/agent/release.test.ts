@@ -180,6 +180,20 @@ test('the tasks of a team travel to the application', async () => {
   expect((await agent.until(isToolEnd)).result.content[0].text).toBe('Not yet.')
 })
 
+test('the agent of a linked task knows its repositories as they are now', async () => {
+  const map = join(project, 'map.json')
+  const agent = start({ VELL_DESKTOP_REPO_MAP_PATH: map })
+  const repo = { name: 'api', role: 'main', workPath: '/work/api', branch: null, trusted: false }
+  writeFileSync(map, JSON.stringify({ version: 1, setName: 'x', mode: 'inPlace', repos: [repo] }))
+  await agent.command('prompt', { message: 'context' })
+  const { message } = await agent.until(
+    (frame) => frame.type === 'message_end' && frame.message.role === 'assistant',
+  )
+  expect(message.content.at(-1).text).toMatch(
+    /^- api \(main repository\): \/work\/api\. Not trusted/m,
+  )
+})
+
 test('next steps are offered by a call that the chat knows', async () => {
   const agent = start()
   await agent.command('prompt', { message: 'help' })

@@ -1,3 +1,4 @@
+import { extname } from 'node:path'
 import type { Agent, Prompt, Respond } from './agent'
 import { planFor } from './plan'
 import { readRequest } from './request'
@@ -27,17 +28,27 @@ interface Skill {
 
 const step = (label: string, prompt: string): NextStep => ({ label, prompt })
 
-const lineCount = (text: string) => (text ? text.trimEnd().split('\n').length : 0)
+const SHOWN_LINES = 40
+
+/** A code block that no backticks inside it can end, cut to a length that reads well in a chat. */
+function fenced(text: string, language = ''): string {
+  const lines = text.trimEnd().split('\n')
+  const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map((run) => run.length))
+  const fence = '`'.repeat(longest + 1)
+  const block = [fence + language, ...lines.slice(0, SHOWN_LINES), fence].join('\n')
+  const left = lines.length - SHOWN_LINES
+  return left > 0 ? `${block}\n\n… and ${left} more` : block
+}
 
 /** Calls a tool and says in a few words how it went. */
 async function use(
   { run }: Turn,
   name: string,
   input: Record<string, unknown>,
-  done: (text: string) => string,
+  show: (text: string) => string,
 ): Promise<boolean> {
   const { text, isError } = await run.call(name, input)
-  await run.say(isError ? `That did not work:\n\n\`\`\`\n${text}\n\`\`\`` : done(text))
+  await run.say(isError ? `That did not work:\n\n${fenced(text)}` : show(text))
   return !isError
 }
 
@@ -47,8 +58,8 @@ const SKILLS: Skill[] = [
     does: 'shows a file',
     pattern: /^(?:read|open|show)\s+(\S.*)$/i,
     act: async (turn, path) => {
-      const done = (text: string) => `**${path}** has ${lineCount(text)} lines.`
-      if (!(await use(turn, 'read', { path }, done))) return
+      const show = (text: string) => `**${path}**\n\n${fenced(text, extname(path).slice(1))}`
+      if (!(await use(turn, 'read', { path }, show))) return
       return [step(`Search for ${path}`, `search ${path}`), step('List the files', 'list')]
     },
   },
@@ -57,11 +68,11 @@ const SKILLS: Skill[] = [
     does: 'lists a folder',
     pattern: /^(?:list|ls)(?:\s+(\S.*))?$/i,
     act: async (turn, path = '.') => {
-      const done = (text: string) => `\`${path}\` holds:\n\n\`\`\`\n${text}\n\`\`\``
+      const show = (text: string) => `\`${path}\` holds:\n\n${fenced(text)}`
       const [name, input] = turn.agent.toolbox.has('ls')
         ? ['ls', { path }]
         : ['glob', { path, pattern: '*' }]
-      await use(turn, name, input, done)
+      await use(turn, name, input, show)
       return [step('Read the README', 'read README.md')]
     },
   },
@@ -71,7 +82,7 @@ const SKILLS: Skill[] = [
     pattern: /^find\s+(\S.*)$/i,
     act: async (turn, pattern) => {
       const name = turn.agent.toolbox.has('find') ? 'find' : 'glob'
-      await use(turn, name, { pattern }, (text) => `\`\`\`\n${text}\n\`\`\``)
+      await use(turn, name, { pattern }, fenced)
       return undefined
     },
   },
@@ -80,7 +91,7 @@ const SKILLS: Skill[] = [
     does: 'searches the files of the workspace',
     pattern: /^(?:search|grep)(?:\s+for)?\s+(\S.*)$/i,
     act: async (turn, pattern) => {
-      await use(turn, 'grep', { pattern }, (text) => `\`\`\`\n${text}\n\`\`\``)
+      await use(turn, 'grep', { pattern }, fenced)
       return undefined
     },
   },
@@ -89,8 +100,7 @@ const SKILLS: Skill[] = [
     does: 'runs a shell command',
     pattern: /^(?:run|\$)\s+(\S[\s\S]*)$/i,
     act: async (turn, command) => {
-      const done = (text: string) => `It printed ${lineCount(text)} lines and ended well.`
-      await use(turn, 'bash', { command }, done)
+      await use(turn, 'bash', { command }, fenced)
       return undefined
     },
   },
@@ -99,8 +109,8 @@ const SKILLS: Skill[] = [
     does: 'replaces a text that stands once in the file',
     pattern: /^edit\s+([^:\n]+?)\s*:\s*([\s\S]+?)\s*=>\s*([\s\S]*)$/i,
     act: async (turn, path, oldText, newText) => {
-      const done = () => `Replaced the text in **${path}**.`
-      if (!(await use(turn, 'edit', { path, oldText, newText }, done))) return
+      const show = () => `Replaced the text in **${path}**.`
+      if (!(await use(turn, 'edit', { path, oldText, newText }, show))) return
       return [step('See the change', 'run git diff'), step(`Read ${path}`, `read ${path}`)]
     },
   },
@@ -109,8 +119,8 @@ const SKILLS: Skill[] = [
     does: 'writes a file',
     pattern: /^write\s+([^:\n]+?)\s*:\s*([\s\S]*)$/i,
     act: async (turn, path, content) => {
-      const done = () => `Wrote **${path}**.`
-      if (!(await use(turn, 'write', { path, content: `${content}\n` }, done))) return
+      const show = () => `Wrote **${path}**.`
+      if (!(await use(turn, 'write', { path, content: `${content}\n` }, show))) return
       return [step(`Read ${path}`, `read ${path}`)]
     },
   },
@@ -143,6 +153,16 @@ const SKILLS: Skill[] = [
     pattern: /^markdown$/i,
     act: async ({ run }) => {
       await run.say(sample)
+      return undefined
+    },
+  },
+  {
+    usage: 'context',
+    does: 'shows what the application tells its agents with every prompt',
+    pattern: /^context$/i,
+    act: async ({ run, agent }) => {
+      const told = agent.toolbox.instructionsFor(agent.context(run.signal))
+      await run.say(told || 'Nothing.')
       return undefined
     },
   },
@@ -192,7 +212,7 @@ export const reply: Respond = async (run, prompt, agent) => {
     return
   }
   if (request.wantsPlan) return planFor(turn, request.text)
-  const known = /^(help|\?)$/i.test(request.text)
+  const known = /^(help|hello|hi|\?)$/i.test(request.text)
   await run.say(known ? HELP : `I can't make sense of that.\n\n${HELP}`)
   await suggest(turn, FIRST_STEPS)
 }

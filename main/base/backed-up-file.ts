@@ -1,0 +1,43 @@
+import { readFile } from 'node:fs/promises'
+import { setAsideSync, writeStoreFile } from './store-file'
+
+/** A store's file with the last good one beside it, for lists that the user can't make again. */
+export class BackedUpFile<Content> {
+  constructor(
+    private readonly path: string,
+    /** Undefined for a text that is no such file. */
+    private readonly parse: (text: string) => Content | undefined,
+  ) {}
+
+  async read(): Promise<Content | undefined> {
+    return (await this.readOne(this.path)) ?? (await this.readOne(this.backupPath))
+  }
+
+  async write(text: string): Promise<void> {
+    const current = await readText(this.path)
+    // A damaged file must not take the place of the good copy.
+    if (current !== undefined) {
+      if (this.parse(current) === undefined) setAsideSync(this.path)
+      else await writeStoreFile(this.backupPath, current)
+    }
+    await writeStoreFile(this.path, text)
+  }
+
+  private get backupPath(): string {
+    return `${this.path}.bak`
+  }
+
+  private async readOne(path: string): Promise<Content | undefined> {
+    const text = await readText(path).catch(() => undefined)
+    return text === undefined ? undefined : this.parse(text)
+  }
+}
+
+async function readText(path: string): Promise<string | undefined> {
+  try {
+    return await readFile(path, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
+  }
+}

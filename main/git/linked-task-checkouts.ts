@@ -1,0 +1,168 @@
+import { existsSync } from 'node:fs'
+import { type ChangedPaths, countPorcelainFiles } from '../../shared/git-status'
+import { type Translate, t, tEnglish } from '../../shared/i18n'
+import type { GitConveyorStatus, LinkedRepoStatus, RepoSetMember } from '../../shared/types/git'
+import type { LinkedTaskMode, LinkedTaskRepo } from '../../shared/types/workspace'
+import { appLog } from '../base/app-log'
+import { listChangedPaths } from './changed-paths'
+import { inspectGitRepository } from './repository'
+import { describeGitFailure, GitCommandError } from './run-git'
+import {
+  createGitWorktree,
+  deleteMergedBranch,
+  removeGitWorktree,
+  slugifyWorktreePart,
+  worktreeTargetPath,
+} from './worktrees'
+
+export interface LinkedTaskCheckoutOptions {
+  mode: LinkedTaskMode
+  taskId: string
+  branch: string
+  worktreesDir: string
+}
+
+export function failureDetail(error: unknown, translate: Translate): string {
+  if (error instanceof GitCommandError) {
+    return describeGitFailure(error.args, error.stdout, error.stderr, translate)
+  }
+  return error instanceof Error ? error.message : String(error)
+}
+
+export async function checkoutForLinkedTask(
+  { name, role, sourcePath }: RepoSetMember,
+  { mode, taskId, branch, worktreesDir }: LinkedTaskCheckoutOptions,
+): Promise<LinkedTaskRepo> {
+  const source = await inspectGitRepository(sourcePath)
+  const { repoRoot } = source
+  const repo = { name, role, sourcePath, repoRoot }
+  if (mode === 'inPlace') {
+    return { ...repo, workPath: sourcePath, branch: source.branch, managed: false }
+  }
+  const suffix = `${taskId}-${slugifyWorktreePart(name)}`
+  const workPath = worktreeTargetPath(worktreesDir, repoRoot, suffix)
+  await createGitWorktree({ sourceCwd: sourcePath, targetPath: workPath, branch })
+  return {
+    ...repo,
+    workPath,
+    branch,
+    baseRef: source.head,
+    managed: true,
+    ...(source.status && { sourceWasDirty: true }),
+  }
+}
+
+/** Takes back what a failed start made; what git won't let go stays and is logged. */
+async function discardNewCheckouts(repos: readonly LinkedTaskRepo[]): Promise<void> {
+  for (const { managed, branch, repoRoot, workPath } of repos) {
+    if (!managed || !branch) continue
+    try {
+      await removeGitWorktree(repoRoot, workPath)
+      await deleteMergedBranch(repoRoot, branch)
+    } catch (error) {
+      appLog.warn(
+        'linked-task',
+        'Could not undo a worktree of a task that failed to start',
+        failureDetail(error, tEnglish),
+      )
+    }
+  }
+}
+
+/** A working copy in each repository of a set, or, when one fails, in none. */
+export async function checkoutLinkedTask(
+  members: readonly RepoSetMember[],
+  options: LinkedTaskCheckoutOptions,
+): Promise<LinkedTaskRepo[]> {
+  // A set edited by hand may break this rule, and the task opens in its main repository.
+  if (members.filter(({ role }) => role === 'main').length !== 1) {
+    throw new Error(t('repoSets.errors.oneMainRepository'))
+  }
+  const repos: LinkedTaskRepo[] = []
+  for (const member of members) {
+    try {
+      repos.push(await checkoutForLinkedTask(member, options))
+    } catch (cause) {
+      await discardNewCheckouts(repos)
+      const detail = failureDetail(cause, t)
+      throw new Error(t('repoSets.errors.checkoutFailed', { name: member.name, detail }), { cause })
+    }
+  }
+  return repos
+}
+
+/** Removes the worktrees that we made for a task. Answers the folders that git kept for their changes. */
+export async function removeLinkedTaskCheckouts(
+  repos: readonly LinkedTaskRepo[],
+): Promise<string[]> {
+  const kept: string[] = []
+  for (const { managed, repoRoot, workPath } of repos) {
+    if (!managed) continue
+    try {
+      await removeGitWorktree(repoRoot, workPath)
+    } catch (error) {
+      kept.push(workPath)
+      appLog.warn(
+        'linked-task',
+        'Preserved a linked task worktree while closing its tab',
+        failureDetail(error, tEnglish),
+      )
+    }
+  }
+  return kept
+}
+
+export interface LinkedRepoReads {
+  exists(path: string): boolean
+  status(cwd: string): Promise<Pick<GitConveyorStatus, 'branch' | 'dirtyFiles' | 'openPullRequest'>>
+  changedPaths(cwd: string): Promise<ChangedPaths>
+}
+
+const GIT_LINKED_REPO_READS: LinkedRepoReads = {
+  exists: existsSync,
+  async status(cwd) {
+    const { branch, status } = await inspectGitRepository(cwd)
+    return { branch, dirtyFiles: countPorcelainFiles(status), openPullRequest: null }
+  },
+  changedPaths: listChangedPaths,
+}
+
+/** One row a repository. One that is gone or can't be read keeps what the task recorded. */
+export function readLinkedRepoStatuses(
+  repos: readonly LinkedTaskRepo[],
+  focusedName: string,
+  reads: LinkedRepoReads = GIT_LINKED_REPO_READS,
+): Promise<LinkedRepoStatus[]> {
+  return Promise.all(
+    repos.map(async ({ name, role, workPath, branch, sourceWasDirty }) => {
+      const row: LinkedRepoStatus = {
+        name,
+        role,
+        workPath,
+        branch,
+        exists: reads.exists(workPath),
+        focused: name === focusedName,
+        changedFiles: 0,
+        newFiles: [],
+        pullRequestUrl: null,
+        sourceWasDirty: sourceWasDirty === true,
+      }
+      if (!row.exists) return row
+      try {
+        const [status, changed] = await Promise.all([
+          reads.status(workPath),
+          reads.changedPaths(workPath),
+        ])
+        return {
+          ...row,
+          branch: status.branch,
+          changedFiles: status.dirtyFiles,
+          newFiles: changed.untracked,
+          pullRequestUrl: status.openPullRequest?.url ?? null,
+        }
+      } catch {
+        return row
+      }
+    }),
+  )
+}

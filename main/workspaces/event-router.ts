@@ -1,0 +1,129 @@
+import type {
+  AgentEvent,
+  ExtensionUiResponse,
+  PendingPromptCounts,
+  StatusChangeEvent,
+} from '../../shared/types/agent'
+import type { VellRpcManager } from '../agent/process-manager'
+import { DialogQueue, type HeldDialog, isBlockingDialog } from './dialog-queue'
+
+export type DialogAnswer = Pick<ExtensionUiResponse, 'value' | 'confirmed'>
+
+export interface EventRouterDeps {
+  getActiveManager(): VellRpcManager | null
+  workspaceIdFor(manager: VellRpcManager): string | null
+  broadcastEvent(event: AgentEvent | StatusChangeEvent): void
+  broadcastPendingCounts(counts: PendingPromptCounts): void
+  now(): number
+}
+
+export type VellEventRouter = ReturnType<typeof createVellEventRouter>
+
+export const statusChangeEvent = (manager: VellRpcManager): StatusChangeEvent => ({
+  type: 'status_change',
+  ...manager.getStatus(),
+})
+
+/** Brings to the page what the agent in front of the user says, and to each agent its answers. */
+export function createVellEventRouter(deps: EventRouterDeps) {
+  const dialogs = new DialogQueue<VellRpcManager>(deps.now)
+  const attached = new WeakSet<VellRpcManager>()
+
+  const isActive = (manager: VellRpcManager) => manager === deps.getActiveManager()
+
+  function getPendingCounts(): PendingPromptCounts {
+    const counts: PendingPromptCounts = {}
+    for (const [manager, count] of dialogs.counts()) {
+      const workspaceId = deps.workspaceIdFor(manager)
+      if (workspaceId !== null) counts[workspaceId] = (counts[workspaceId] ?? 0) + count
+    }
+    return counts
+  }
+
+  const pushCounts = () => deps.broadcastPendingCounts(getPendingCounts())
+
+  const pushDialog = ({ event, key }: HeldDialog) =>
+    deps.broadcastEvent(event.id === key ? event : { ...event, id: key })
+
+  function show(manager: VellRpcManager, dialog: HeldDialog): void {
+    dialogs.show(manager, dialog)
+    pushDialog(dialog)
+  }
+
+  /** Answers whether anything was shown or found expired. */
+  function showNext(manager: VellRpcManager): boolean {
+    if (!isActive(manager) || dialogs.shown(manager)) return false
+    const hadExpired = dialogs.dropExpired(manager)
+    const next = dialogs.oldestWaiting(manager)
+    if (next) show(manager, next)
+    return hadExpired || next !== undefined
+  }
+
+  function handleEvent(manager: VellRpcManager, event: AgentEvent): void {
+    if (isBlockingDialog(event)) {
+      const dialog = dialogs.add(manager, event)
+      if (isActive(manager) && !dialogs.shown(manager)) show(manager, dialog)
+      pushCounts()
+      return
+    }
+    const isCancel = event.type === 'extension_ui_request' && event.method === 'cancel'
+    const withdrawn = isCancel ? dialogs.withdraw(manager, event.targetId) : null
+    if (isActive(manager)) {
+      deps.broadcastEvent(withdrawn ? { ...event, targetId: withdrawn.key } : event)
+    }
+    if (!withdrawn) return
+    showNext(manager)
+    pushCounts()
+  }
+
+  function pushStatus(manager: VellRpcManager): void {
+    if (isActive(manager)) deps.broadcastEvent(statusChangeEvent(manager))
+  }
+
+  /** The process that asked is gone, or about to be replaced. */
+  function evict(manager: VellRpcManager): void {
+    if (dialogs.dropAll(manager)) pushCounts()
+  }
+
+  return {
+    attachManager(manager: VellRpcManager): void {
+      if (attached.has(manager)) return
+      attached.add(manager)
+      manager.on('event', (event) => handleEvent(manager, event))
+      manager.on('status-change', (status) => {
+        pushStatus(manager)
+        if (status !== 'running') evict(manager)
+      })
+      manager.on('startup-phase', () => pushStatus(manager))
+      manager.on('exit', () => evict(manager))
+    },
+
+    /** An answer to a dialog that is shown no longer reaches nobody. */
+    respond(id: string, response: DialogAnswer): void {
+      const taken = dialogs.takeShown(id)
+      if (taken) {
+        taken.agent.sendExtensionUiResponse(taken.dialog.event.id, response)
+        showNext(taken.agent)
+      }
+      pushCounts()
+    },
+
+    /** Shows again, or for the first time, what the agent now in front of the user waits for. */
+    flush(workspaceId: string): void {
+      const manager = deps.getActiveManager()
+      if (!manager || deps.workspaceIdFor(manager) !== workspaceId) return
+      const shown = dialogs.shown(manager)
+      if (shown && !dialogs.isExpired(shown)) {
+        pushDialog(shown)
+        return
+      }
+      if (shown) dialogs.dropShown(manager)
+      const changed = showNext(manager)
+      if (shown || changed) pushCounts()
+    },
+
+    getPendingCounts,
+
+    handleActiveWorkspaceChanged: pushCounts,
+  }
+}

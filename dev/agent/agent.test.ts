@@ -124,3 +124,22 @@ test('the other engine says that it is ready and reports every outcome', async (
   await agent.until((frame) => frame.type === 'prompt_result')
   expect((await agent.command('get_state')).data.sessionFile).toContain('/.qor/agent/sessions/-')
 })
+
+test('dialogs come one after the other and give their answers back', async () => {
+  const agent = await start()
+  await agent.command('prompt', { message: 'dialogs' })
+  const answers = {
+    select: { value: 'Blue' },
+    confirm: { confirmed: true },
+    input: { value: '' },
+    editor: { value: 'x' },
+  }
+  for (const [method, answer] of Object.entries(answers)) {
+    const { id } = await agent.until((frame) => frame.method === method)
+    agent.tell({ type: 'extension_ui_response', id, ...answer })
+  }
+  await agent.until((frame) => frame.type === 'agent_end')
+  const { content } = agent.frames.findLast((frame) => frame.type === 'message_end')?.message
+  const told = JSON.parse(content.at(-1).text.replaceAll(/```(json)?/g, ''))
+  expect(told).toEqual({ select: 'Blue', confirm: true, editor: 'x' })
+})

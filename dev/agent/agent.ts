@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import type { AgentContext } from '../../resources/agent-extensions/interface'
+import type { AgentContext } from '../../resources/agent-extensions/src/interface'
 import type { AgentArguments } from './arguments'
 import { Dialogs } from './dialogs'
 import type { AssistantMessage, ImageBlock, Message, UserMessage } from './messages'
@@ -30,7 +30,8 @@ export class Agent {
   model: Model
   thinkingLevel: string
   run: Run | null = null
-  isCompacting = false
+  /** Stops the shell command that the user runs beside the conversation. */
+  shell: AbortController | null = null
   readonly steering: Prompt[] = []
   readonly followUps: Prompt[] = []
   readonly dialogs: Dialogs
@@ -102,6 +103,13 @@ export class Agent {
     this.followUps.length = 0
     this.run?.stop()
     await this.running
+  }
+
+  /** Ends all work before the process does, with every command it started. */
+  async close(): Promise<void> {
+    this.shell?.abort()
+    await this.stop()
+    if (this.engine === 'qor') this.session.append('custom', { customType: 'session_exit' })
   }
 
   queue(list: Prompt[], prompt: Prompt): void {

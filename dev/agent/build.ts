@@ -25,11 +25,14 @@ export function bundleAgent(): Promise<string> {
   return bundleForNode(fileURLToPath(new URL('./main.ts', import.meta.url)), 'cjs')
 }
 
+/** Puts a file in its place whole: somebody may be reading, or running, the one that stands there. */
+export function replaceFile(path: string, content: string | Buffer): void {
+  const temporary = `${path}.${process.pid}.tmp`
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(temporary, content)
+  renameSync(temporary, path)
+}
+
 export async function buildAgent(outFile: string): Promise<void> {
-  const code = await bundleAgent()
-  // Somebody may be running the script that stands there: it is replaced, never written over.
-  const temporary = `${outFile}.${process.pid}.tmp`
-  mkdirSync(dirname(outFile), { recursive: true })
-  writeFileSync(temporary, code)
-  renameSync(temporary, outFile)
+  replaceFile(outFile, await bundleAgent())
 }

@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import type { Agent, Prompt } from './agent'
 import { compact } from './compaction'
 import { sessionHtml } from './export-html'
-import type { ImageBlock } from './messages'
+import type { ImageBlock, Message } from './messages'
 import { after, findModel, MODELS, THINKING_LEVELS } from './models'
 import { runShell } from './shell'
 import { runSlashCommand, slashCommands } from './slash-commands'
@@ -11,8 +11,6 @@ import { sessionStats } from './stats'
 import type { Frame } from './wire'
 
 type Command = (agent: Agent, frame: Frame) => unknown
-
-const bashRuns = new WeakMap<Agent, AbortController>()
 
 function requireText(frame: Frame, field: string): string {
   const value = frame[field]
@@ -26,7 +24,7 @@ function readPrompt(frame: Frame): Prompt {
 }
 
 function state(agent: Agent) {
-  const { session, model, thinkingLevel, isCompacting } = agent
+  const { session, model, thinkingLevel } = agent
   return {
     sessionFile: session.file ?? undefined,
     sessionId: session.header.id,
@@ -35,7 +33,7 @@ function state(agent: Agent) {
     model,
     thinkingLevel,
     isStreaming: agent.run !== null,
-    isCompacting,
+    isCompacting: false,
     pendingMessageCount: agent.steering.length + agent.followUps.length,
   }
 }
@@ -57,6 +55,14 @@ function prompt(agent: Agent, frame: Frame) {
   return undefined
 }
 
+/** The one engine leaves out what it was stopped in; its session file has it all the same. */
+function messages({ engine, session }: Agent) {
+  const all = session.messages()
+  const isStopped = (message: Message) =>
+    message.role === 'assistant' && message.stopReason === 'aborted'
+  return { messages: engine === 'qor' ? all.filter((message) => !isStopped(message)) : all }
+}
+
 /** What comes too late for the run it was meant for starts one of its own. */
 const queueInto = (list: 'steering' | 'followUps') => (agent: Agent, frame: Frame) => {
   const asked = readPrompt(frame)
@@ -65,9 +71,8 @@ const queueInto = (list: 'steering' | 'followUps') => (agent: Agent, frame: Fram
 }
 
 async function bash(agent: Agent, frame: Frame) {
-  const stopper = new AbortController()
-  bashRuns.set(agent, stopper)
-  return runShell(requireText(frame, 'command'), agent.cwd, stopper.signal)
+  agent.shell = new AbortController()
+  return runShell(requireText(frame, 'command'), agent.cwd, agent.shell.signal)
 }
 
 async function fork(agent: Agent, frame: Frame) {
@@ -118,8 +123,8 @@ const COMMANDS: Record<string, Command> = {
   follow_up: queueInto('followUps'),
   abort: (agent) => agent.stop(),
   bash,
-  abort_bash: (agent) => bashRuns.get(agent)?.abort(),
-  get_messages: (agent) => ({ messages: agent.session.messages() }),
+  abort_bash: (agent) => agent.shell?.abort(),
+  get_messages: messages,
   get_session_stats: sessionStats,
   set_session_name: setName,
   export_html: exportHtml,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { AgentUi } from '../../resources/agent-extensions/interface'
+import type { AgentUi } from '../../resources/agent-extensions/src/interface'
 import type { Frame } from './wire'
 
 /** Asks the user through the application and waits for the answer. */

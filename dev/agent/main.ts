@@ -32,7 +32,7 @@ async function serve(): Promise<void> {
 
   process.on('SIGTERM', () => {
     log('signal', { signal: 'SIGTERM' })
-    if (!script?.stubborn) process.exit(143)
+    if (!script?.stubborn) void agent.close().then(() => exitWhenWritten(143))
   })
   const handle = (frame: Frame) => {
     log('command', { command: frame })
@@ -54,7 +54,7 @@ async function serve(): Promise<void> {
   }
   readFrames(process.stdin, handle, () => {
     if (script?.stubborn) setInterval(() => {}, 60_000)
-    else void agent.stop().then(() => exitWhenWritten(0))
+    else void agent.close().then(() => exitWhenWritten(0))
   })
 }
 
@@ -79,6 +79,8 @@ function listModels(): string {
 }
 
 async function main(): Promise<void> {
+  // Whoever listened may be gone; the work is brought to its end all the same.
+  process.stdout.on('error', () => {})
   if (args.version) console.log(`${VERSION} (practice agent)`)
   else if (args.listModels) console.log(listModels())
   else if (args.print) await answerOnce()

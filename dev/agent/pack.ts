@@ -1,33 +1,34 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { create } from 'tar'
 import { agentLocales } from '../../locales/agent-locales'
-import { bundleAgent, bundleForNode } from './build'
+import { bundleAgent, bundleForNode, replaceFile } from './build'
 import { MODELS } from './models'
 
-const SOURCES = fileURLToPath(new URL('../../resources/agent-extensions/', import.meta.url))
+const SOURCES = fileURLToPath(new URL('../../resources/agent-extensions/src/', import.meta.url))
 const EXTENSIONS = ['permissions', 'next-steps', 'ask-user', 'team', 'repo-set'].map(
   (name) => `vell-desktop-${name}.ts`,
 )
 const SCOPE = 'package/node_modules/@brannock'
 
-function writeTree(root: string, files: Record<string, string>): void {
-  for (const [name, content] of Object.entries(files)) {
-    const path = join(root, name)
-    mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, content)
-  }
+/** Writes everything that has to do with agents into the resources folder of the application. */
+export async function packAgentResources(resourcesFolder: string): Promise<void> {
+  await packExtensions(join(resourcesFolder, 'agent-extensions'))
+  await packRelease(join(resourcesFolder, 'vell-agent'))
 }
 
-/** Writes the extensions that the application hands to its agents, with their texts beside them. */
-export async function packAgentExtensions(resourcesFolder: string): Promise<void> {
-  const files: Record<string, string> = {}
-  for (const name of EXTENSIONS) files[name] = await bundleForNode(join(SOURCES, name), 'es')
-  for (const { name, content } of agentLocales()) files[join('locales', name)] = content
-  writeTree(resourcesFolder, files)
+/** The extensions that the application hands to its agents, with their texts beside them. */
+async function packExtensions(folder: string): Promise<void> {
+  for (const name of EXTENSIONS) {
+    const code = await bundleForNode(join(SOURCES, name), 'es')
+    // Plain JavaScript under the name that agents look for is nothing to check for types.
+    replaceFile(join(folder, name), `// @ts-nocheck\n${code}`)
+  }
+  for (const { name, content } of agentLocales())
+    replaceFile(join(folder, 'locales', name), content)
 }
 
 /** The module in which the application looks up the models that an agent knows by itself. */
@@ -39,8 +40,8 @@ export const getBuiltinModels = (provider) => models.filter((model) => model.pro
 `
 }
 
-/** Writes the release folder `vell-agent`, from which the application installs the practice agent. */
-export async function packAgentRelease(resourcesFolder: string): Promise<void> {
+/** The release from which the application installs the practice agent where it finds no other. */
+async function packRelease(folder: string): Promise<void> {
   const cli = await bundleAgent()
   const providers = providerModule()
   // The application replaces an installed copy only by another version.
@@ -49,26 +50,33 @@ export async function packAgentRelease(resourcesFolder: string): Promise<void> {
   const manifest = (name: string, more: object = {}) =>
     `${JSON.stringify({ name: `@brannock/${name}`, version, private: true, ...more }, null, 2)}\n`
 
-  const target = join(resourcesFolder, 'vell-agent')
+  const archive = await createArchive({
+    [`${SCOPE}/vell-coding-agent/dist/cli.js`]: cli,
+    [`${SCOPE}/vell-coding-agent/package.json`]: manifest('vell-coding-agent'),
+    [`${SCOPE}/vell-ai/dist/providers/all.js`]: providers,
+    [`${SCOPE}/vell-ai/package.json`]: manifest('vell-ai', { type: 'module' }),
+  })
   const tarball = `vell-agent-${version}.tgz`
+  const sha256 = createHash('sha256').update(archive).digest('hex')
+  replaceFile(join(folder, tarball), archive)
+  const bundle = { version, tarball, sha256 }
+  replaceFile(join(folder, 'bundle.json'), `${JSON.stringify(bundle, null, 2)}\n`)
+  for (const name of readdirSync(folder)) {
+    if (name.endsWith('.tgz') && name !== tarball) rmSync(join(folder, name), { force: true })
+  }
+}
+
+/** The same files always give the same bytes, so that builds side by side agree on the digest. */
+async function createArchive(files: Record<string, string>): Promise<Buffer> {
   const staging = mkdtempSync(join(tmpdir(), 'vell-agent-'))
-  rmSync(target, { recursive: true, force: true })
-  mkdirSync(target, { recursive: true })
   try {
-    writeTree(staging, {
-      [`${SCOPE}/vell-coding-agent/dist/cli.js`]: cli,
-      [`${SCOPE}/vell-coding-agent/package.json`]: manifest('vell-coding-agent'),
-      [`${SCOPE}/vell-ai/dist/providers/all.js`]: providers,
-      [`${SCOPE}/vell-ai/package.json`]: manifest('vell-ai', { type: 'module' }),
-    })
-    await create({ gzip: true, portable: true, cwd: staging, file: join(target, tarball) }, [
-      'package',
-    ])
+    for (const [name, content] of Object.entries(files)) replaceFile(join(staging, name), content)
+    const names = Object.keys(files)
+    const options = { gzip: true, portable: true, mtime: new Date(0), cwd: staging }
+    const chunks: Buffer[] = []
+    for await (const chunk of create(options, names)) chunks.push(chunk)
+    return Buffer.concat(chunks)
   } finally {
     rmSync(staging, { recursive: true, force: true })
   }
-  const sha256 = createHash('sha256')
-    .update(readFileSync(join(target, tarball)))
-    .digest('hex')
-  writeTree(target, { 'bundle.json': `${JSON.stringify({ version, tarball, sha256 }, null, 2)}\n` })
 }

@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { VellPackageService } from '../../main/agent/shipped-release'
 import { type Frame, talkTo } from './client'
-import { packAgentExtensions, packAgentRelease } from './pack'
+import { packAgentResources } from './pack'
 
 let root: string
 let cli: string
@@ -15,8 +15,7 @@ const agents: ReturnType<typeof talkTo>[] = []
 
 beforeAll(async () => {
   root = mkdtempSync(join(tmpdir(), 'agent-release-'))
-  await packAgentExtensions(root)
-  await packAgentRelease(root)
+  await packAgentResources(root)
   const log = { info: vi.fn(), warn: vi.fn() }
   const service = new VellPackageService({
     resourcesDirs: () => [root],
@@ -42,7 +41,7 @@ afterEach(() => {
 /** An agent of the installed release, started with every extension as the application does. */
 function start(env: Record<string, string> = {}, ...args: string[]) {
   const extensions = ['permissions', 'next-steps', 'ask-user', 'team', 'repo-set'].flatMap(
-    (name) => ['-e', join(root, `vell-desktop-${name}.ts`)],
+    (name) => ['-e', join(root, 'agent-extensions', `vell-desktop-${name}.ts`)],
   )
   const all = [cli, '--mode', 'rpc', '--model', 'swift', ...args, ...extensions]
   const child = spawn(process.execPath, all, {
@@ -53,7 +52,7 @@ function start(env: Record<string, string> = {}, ...args: string[]) {
       VELL_DESKTOP_PERMISSION_MODE: 'ask-edits',
       VELL_DESKTOP_AGENT_LABEL: 'Vell',
       VELL_DESKTOP_LANGUAGE: 'ru',
-      VELL_DESKTOP_LOCALES_DIR: join(root, 'locales'),
+      VELL_DESKTOP_LOCALES_DIR: join(root, 'agent-extensions/locales'),
       ...env,
     },
   })
@@ -65,7 +64,8 @@ function start(env: Record<string, string> = {}, ...args: string[]) {
 const isToolEnd = (frame: Frame) => frame.type === 'tool_execution_end'
 const isRunEnd = (frame: Frame) => frame.type === 'agent_end'
 const isDialog = (frame: Frame) => frame.type === 'extension_ui_request'
-const russian = () => JSON.parse(readFileSync(join(root, 'locales/ru.json'), 'utf8'))
+const russian = () =>
+  JSON.parse(readFileSync(join(root, 'agent-extensions/locales/ru.json'), 'utf8'))
 
 test.each([
   [true, 'two\n'],

@@ -139,6 +139,26 @@ const SKILLS: Skill[] = [
     },
   },
   {
+    usage: 'dialogs',
+    does: 'opens one dialog of each kind, as extensions do',
+    pattern: /^dialogs$/i,
+    act: async ({ run, agent }) => {
+      const { ui } = agent.context(run.signal)
+      if (!ui) throw new Error('Nobody is there to answer')
+      ui.setStatus('practice', 'Waiting for your answers')
+      const answers = {
+        select: await ui.select('Pick a colour', ['Red', 'Green', 'Blue']),
+        confirm: await ui.confirm('Go on?', 'Two more dialogs follow.'),
+        input: await ui.input('Name a file', 'notes.txt'),
+        editor: await ui.editor('Change this text', 'First line\nSecond line'),
+      }
+      ui.setStatus('practice')
+      ui.notify('That was the last one')
+      await run.say(fenced(JSON.stringify(answers, null, 2), 'json'))
+      return undefined
+    },
+  },
+  {
     usage: 'plan TASK',
     does: 'looks for the files that a task may concern',
     pattern: /^plan\s+(\S[\s\S]*)$/i,

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { readSessionMetadata } from '../../main/sessions/session-metadata'
+import { gone } from '../../test/processes'
 import { talkTo } from './client'
 import { vellAgent } from './testing'
 
@@ -128,6 +129,18 @@ test('a shell command answers with its output, also when it is stopped', async (
   const stopped = agent.command('bash', { command: 'echo begun; sleep 600' })
   await agent.command('abort_bash')
   expect((await stopped).data).toMatchObject({ cancelled: true })
+})
+
+test('an agent told to end takes its commands with it', async () => {
+  void agent.command('bash', { command: 'echo $$ > pid; sleep 600' })
+  await agent.command('prompt', { message: 'run echo $$ > pid2; sleep 600' })
+  const pid = (name: string) => Number(readFileSync(join(root, name), 'utf8'))
+  await expect.poll(() => existsSync(join(root, 'pid')) && pid('pid')).toBeGreaterThan(0)
+  await expect.poll(() => existsSync(join(root, 'pid2')) && pid('pid2')).toBeGreaterThan(0)
+  agent.child.kill('SIGTERM')
+  await agent.ended
+  await gone(pid('pid'))
+  await gone(pid('pid2'))
 })
 
 test('one question at the command line gets one answer', async () => {

@@ -5,7 +5,7 @@ import type {
   AgentContext,
   Extension,
   ToolRequest,
-} from '../../resources/agent-extensions/interface'
+} from '../../resources/agent-extensions/src/interface'
 import type { AgentArguments } from './arguments'
 import type { ToolOutcome } from './run'
 import type { Engine } from './session-folder'

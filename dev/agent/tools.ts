@@ -1,6 +1,6 @@
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, relative, resolve } from 'node:path'
-import type { AgentContext } from '../../resources/agent-extensions/interface'
+import type { AgentContext } from '../../resources/agent-extensions/src/interface'
 import { isNamed, searchable, walk } from './files'
 import type { ToolOutcome } from './run'
 import type { Engine } from './session-folder'

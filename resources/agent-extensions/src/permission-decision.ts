@@ -1,4 +1,4 @@
-import type { PermissionRule } from '../../shared/types/permissions'
+import type { PermissionRule } from '../../../shared/types/permissions'
 import type { Subject } from './permission-subject'
 
 export type Verdict = 'allow' | 'ask' | 'deny'

@@ -4,8 +4,8 @@ import {
   PERMISSION_RULES_FILE_NAME,
   validatePermissionRulesFile,
   WORKSPACE_RULES_DIR_NAME,
-} from '../../shared/permission-rules'
-import type { PermissionRule } from '../../shared/types/permissions'
+} from '../../../shared/permission-rules'
+import type { PermissionRule } from '../../../shared/types/permissions'
 
 export function ruleFiles(cwd: string): { global: string | undefined; workspace: string } {
   return {

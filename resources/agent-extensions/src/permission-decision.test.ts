@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { PermissionRule } from '../../shared/types/permissions'
+import type { PermissionRule } from '../../../shared/types/permissions'
 import { decide, matchesPattern } from './permission-decision'
 import { subjectOf } from './permission-subject'
 

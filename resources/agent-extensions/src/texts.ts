@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import english from '../../locales/en/permissions.json'
+import english from '../../../locales/en/permissions.json'
 import { readJson } from './files'
 import type { Subject } from './permission-subject'
 

@@ -1,0 +1,125 @@
+import { randomUUID } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { type Json, readJson, writeJson } from './files'
+import type { AgentApi, AgentContext } from './interface'
+
+const LONGEST_WAIT_MS = 30_000
+const POLL_MS = 100
+
+interface Roster {
+  teamId: string
+  teamDir: string
+  members: { name: string; roleName: string }[]
+}
+
+/** The teammates that run for a session right now. */
+function readRoster({ sessionId }: AgentContext): Roster | null {
+  const folder = process.env.VELL_DESKTOP_TEAM_DIR
+  const name = sessionId.replace(/[^A-Za-z0-9._-]/g, '_').slice(0, 128) || 'session'
+  const roster = folder ? readJson(join(folder, `${name}.json`)) : null
+  const isRoster = roster?.version === 1 && Array.isArray(roster.members)
+  return isRoster ? (roster as unknown as Roster) : null
+}
+
+function requireRoster(context: AgentContext): Roster {
+  const roster = readRoster(context)
+  if (!roster) throw new Error('No team is running for this session')
+  return roster
+}
+
+async function requestChain(input: Json, context: AgentContext): Promise<string> {
+  const { teamId } = requireRoster(context)
+  const folder = process.env.VELL_DESKTOP_TEAM_CHAIN_DIR
+  if (!folder) throw new Error('The application takes no tasks for the team')
+  const id = randomUUID()
+  const { tasks, onlyAssignee } = input
+  const request = join(folder, `${id}.request.json`)
+  const response = join(folder, `${id}.response.json`)
+  writeJson(request, { version: 1, id, sessionId: context.sessionId, teamId, tasks, onlyAssignee })
+  try {
+    const answer = await waitFor(response, context.signal)
+    if (!answer) {
+      throw new Error(
+        'The application did not take the tasks. Each needs a subject, a description and an assignee.',
+      )
+    }
+    if (answer.ok !== true) throw new Error(String(answer.error))
+    const created = (answer.tasks as Json[]).map(
+      (task) => `#${task.id} ${task.owner}: ${task.subject}`,
+    )
+    return `The team has its tasks:\n${created.join('\n')}\nEnd your turn now.`
+  } finally {
+    rmSync(request, { force: true })
+    rmSync(response, { force: true })
+  }
+}
+
+async function waitFor(path: string, signal: AbortSignal): Promise<Json | null> {
+  const end = Date.now() + LONGEST_WAIT_MS
+  while (Date.now() < end) {
+    const answer = readJson(path)
+    if (answer) return answer
+    await pause(POLL_MS, undefined, { signal })
+  }
+  return null
+}
+
+async function readInbox(_input: Json, context: AgentContext): Promise<string> {
+  const { teamDir } = requireRoster(context)
+  const inbox = readJson(join(teamDir, 'mailboxes', 'team', 'inboxes', 'team-lead.json'))
+  const messages = Array.isArray(inbox) ? (inbox as Json[]) : []
+  const reports = messages.filter(
+    ({ from, text }) => from !== 'team-lead' && typeof text === 'string',
+  )
+  return (
+    reports.map(({ from, timestamp, text }) => `${from} (${timestamp}):\n${text}`).join('\n\n') ||
+    'No teammate has reported yet.'
+  )
+}
+
+/** Lets the agent of a session lead the team that runs for it. */
+export default function team(agent: AgentApi): void {
+  agent.instruct((context) => {
+    const members = readRoster(context)?.members
+    if (!members) return undefined
+    const names = members.map(({ name, roleName }) => `- ${name} (${roleName})`)
+    return `You lead a team. Your running teammates, in roster order:\n${names.join('\n')}`
+  })
+  agent.registerTool({
+    name: 'team_task_chain',
+    description: 'Hands the running team its tasks, in order, each to one teammate.',
+    parameters: {
+      type: 'object',
+      required: ['tasks'],
+      properties: {
+        tasks: {
+          type: 'array',
+          minItems: 1,
+          maxItems: 32,
+          items: {
+            type: 'object',
+            required: ['subject', 'description', 'assignee'],
+            properties: {
+              subject: { type: 'string' },
+              description: { type: 'string' },
+              assignee: { type: 'string', description: 'Name of a running teammate' },
+            },
+          },
+        },
+        onlyAssignee: {
+          type: 'string',
+          description: 'Set when the user gave the whole work to this one teammate',
+        },
+      },
+    },
+    run: requestChain,
+  })
+  agent.registerTool({
+    name: 'team_inbox',
+    description: 'Reads what the teammates reported to you.',
+    parameters: { type: 'object', properties: {} },
+    run: readInbox,
+  })
+}

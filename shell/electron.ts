@@ -1,1 +1,10 @@
-export {}
+import './wiring'
+
+export { app } from './app'
+export { globalShortcut, shell, Tray } from './desktop'
+export { dialog } from './dialog'
+export { ipcMain } from './ipc-main'
+export { Menu, MenuItem } from './menu'
+export { Notification } from './notification'
+export { session } from './session'
+export { BrowserWindow } from './window'

@@ -1,0 +1,107 @@
+import { cp, mkdir, rm, symlink, writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import react from '@vitejs/plugin-react'
+import { build, type InlineConfig, mergeConfig } from 'vite'
+
+export const ROOT = fileURLToPath(new URL('..', import.meta.url)).replace(/[\\/]$/, '')
+
+/** Packages with a part that is not JavaScript stay where npm put them. */
+const NATIVE = [/^node-pty/, /^@lydell\/node-pty/, /^@homebridge\/node-pty/]
+
+const common: InlineConfig = {
+  configFile: false,
+  root: ROOT,
+  logLevel: 'warn',
+  build: { emptyOutDir: true, reportCompressedSize: false, chunkSizeWarningLimit: 10_000 },
+}
+
+const forNode = (entries: Record<string, string>, external: (string | RegExp)[]): InlineConfig =>
+  mergeConfig(common, {
+    ssr: { noExternal: true, external: [] },
+    build: {
+      ssr: true,
+      target: 'node20',
+      minify: false,
+      rolldownOptions: {
+        input: entries,
+        external,
+        output: { format: 'es', entryFileNames: '[name].js', chunkFileNames: '[name].js' },
+      },
+    },
+  })
+
+/** One classic script that needs nothing beside it. */
+const script = (entry: string, name: string, format: 'cjs' | 'iife'): InlineConfig =>
+  mergeConfig(common, {
+    build: {
+      target: 'chrome130',
+      minify: false,
+      lib: { entry: join(ROOT, entry), formats: [format], name, fileName: () => 'index.js' },
+      rolldownOptions: { external: ['electron'] },
+    },
+  })
+
+export const pageConfig: InlineConfig = mergeConfig(common, {
+  root: join(ROOT, 'ui'),
+  base: './',
+  plugins: [react()],
+  build: { target: 'chrome130', modulePreload: { polyfill: false } },
+  worker: { format: 'es' },
+})
+
+const parts = {
+  main: forNode({ index: join(ROOT, 'main/app/index.ts') }, ['electron', ...NATIVE]),
+  bridge: script('bridge/index.ts', 'bridge', 'cjs'),
+  ui: pageConfig,
+  shell: forNode({ index: join(ROOT, 'shell/electron.ts'), run: join(ROOT, 'shell/run.ts') }, []),
+  'shell-page': script('shell/page/index.ts', 'shellPage', 'iife'),
+}
+
+export type Part = keyof typeof parts
+
+/**
+ * Where Node finds the stand-in when the built main process imports `electron`. Electron itself
+ * never looks there: the name is its own.
+ */
+const SHELL_FOLDER = join('node_modules', 'electron')
+
+const folders: Record<Part, string> = {
+  main: 'main',
+  bridge: 'bridge',
+  ui: 'ui',
+  shell: SHELL_FOLDER,
+  'shell-page': join(SHELL_FOLDER, 'page'),
+}
+
+async function buildPart(part: Part, dist: string): Promise<void> {
+  const outDir = join(dist, folders[part])
+  await build(mergeConfig(parts[part], { build: { outDir, emptyOutDir: part !== 'shell' } }))
+  if (part !== 'shell') return
+  const manifest = { name: 'electron', type: 'module', exports: './index.js' }
+  await writeFile(join(outDir, 'package.json'), JSON.stringify(manifest))
+}
+
+export async function buildApplication(
+  appDir = ROOT,
+  wanted = Object.keys(parts) as Part[],
+): Promise<void> {
+  const dist = join(appDir, 'dist')
+  await mkdir(dist, { recursive: true })
+  await Promise.all(wanted.map((part) => buildPart(part, dist)))
+}
+
+/** Builds into a folder of its own, so that nobody's later build disturbs what runs from it. */
+export async function buildSeparately(appDir: string): Promise<void> {
+  await rm(appDir, { recursive: true, force: true })
+  await mkdir(appDir, { recursive: true })
+  await cp(join(ROOT, 'package.json'), join(appDir, 'package.json'))
+  for (const name of ['node_modules', 'resources']) {
+    await symlink(join(ROOT, name), join(appDir, name), 'junction')
+  }
+  await buildApplication(appDir)
+}
+
+if (process.argv[1] && resolve(process.argv[1]) === fileURLToPath(import.meta.url)) {
+  await buildApplication()
+}

@@ -1,0 +1,97 @@
+import { EventEmitter, once } from 'node:events'
+import { type Chromium, type LaunchOptions, launchChromium } from './chromium'
+import type { DevTools } from './devtools'
+import { serveRequests } from './network'
+
+export interface PageTarget {
+  devtools: DevTools
+  sessionId: string
+  targetId: string
+}
+
+const START_PAGE = 'data:text/html,<title> </title><style>:root{color-scheme:dark}</style>'
+
+type Settings = Pick<LaunchOptions, 'profileDir' | 'name' | 'switches'>
+
+/** The one Chromium behind all windows. It ends with the last of them. */
+class Browser extends EventEmitter {
+  private settings: Settings | null = null
+  private chromium: Chromium | null = null
+  private startTarget: Promise<PageTarget> | null = null
+
+  /** Starts with a first window, which waits for whoever opens one. */
+  start(settings: Settings): void {
+    this.settings = settings
+    const chromium = launchChromium({ ...settings, url: START_PAGE, width: 1400, height: 900 })
+    this.chromium = chromium
+    const ended = new Promise<never>((_, reject) => {
+      chromium.process.once('error', reject)
+      chromium.process.once('exit', (code, signal) =>
+        reject(new Error(`Chromium ended (${signal ?? code})`)),
+      )
+    })
+    ended.catch(() => {
+      if (this.chromium !== chromium) return
+      this.chromium = null
+      this.startTarget = null
+      this.emit('ended')
+    })
+    this.startTarget = Promise.race([ended, this.firstPage(chromium.devtools)])
+    this.startTarget.catch((error) => console.error(String(error)))
+  }
+
+  private firstPage(devtools: DevTools): Promise<PageTarget> {
+    serveRequests(devtools)
+    const page = new Promise<PageTarget>((resolve) => {
+      devtools.on('Target.attachedToTarget', ({ sessionId, targetInfo }, parent) => {
+        if (parent === undefined && targetInfo.type === 'page') {
+          resolve({ devtools, sessionId, targetId: targetInfo.targetId })
+        }
+      })
+    })
+    devtools.on('Target.detachedFromTarget', ({ targetId }) => this.emit('closed', targetId))
+    devtools
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: false,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      })
+      .catch(() => {})
+    return page
+  }
+
+  async openPage(): Promise<PageTarget> {
+    if (!this.settings) throw new Error('Cannot create a window before the app is ready')
+    if (!this.chromium) this.start(this.settings)
+    const start = this.startTarget
+    this.startTarget = null
+    if (start) return start
+    const { devtools } = this.chromium!
+    const { targetId } = await devtools.send('Target.createTarget', {
+      url: 'about:blank',
+      newWindow: true,
+    })
+    const { sessionId } = await devtools.send('Target.attachToTarget', { targetId, flatten: true })
+    return { devtools, sessionId, targetId }
+  }
+
+  async stop(): Promise<void> {
+    const { chromium } = this
+    if (!chromium) return
+    this.chromium = null
+    const { process: child, devtools } = chromium
+    const exit = once(child, 'exit')
+    devtools.send('Browser.close').catch(() => {})
+    const timer = setTimeout(() => child.kill('SIGKILL'), 3000)
+    await exit
+    clearTimeout(timer)
+  }
+
+  kill(): void {
+    this.chromium?.process.kill('SIGKILL')
+    this.chromium = null
+  }
+}
+
+export const browser = new Browser()

@@ -1,0 +1,128 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { accessSync, constants, mkdirSync, statfsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import type { Duplex } from 'node:stream'
+import { DevTools } from './devtools'
+
+const NAMES = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+]
+
+const APPLICATIONS: Partial<Record<NodeJS.Platform, string[]>> = {
+  // Debian's `chromium` is a script around this; going past it saves a fifth of a second.
+  linux: ['/usr/lib/chromium/chromium'],
+  darwin: [
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  ],
+  win32: [
+    join(
+      process.env.PROGRAMFILES ?? 'C:\\Program Files',
+      'Google\\Chrome\\Application\\chrome.exe',
+    ),
+    join(
+      process.env['PROGRAMFILES(X86)'] ?? 'C:\\Program Files (x86)',
+      'Microsoft\\Edge\\Application\\msedge.exe',
+    ),
+  ],
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+export function findChromium(env: NodeJS.ProcessEnv = process.env): string | undefined {
+  if (env.CHROMIUM_PATH) return env.CHROMIUM_PATH
+  const folders = (env.PATH ?? '').split(delimiter).filter(Boolean)
+  return [
+    ...(APPLICATIONS[process.platform] ?? []),
+    ...NAMES.flatMap((name) => folders.map((folder) => join(folder, name))),
+  ].find(isExecutable)
+}
+
+export const hasDisplay = (env: NodeJS.ProcessEnv = process.env): boolean =>
+  process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
+
+const QUIET = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-service-autorun',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-search-engine-choice-screen',
+  '--disable-sync',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
+  '--hide-crash-restore-bubble',
+  '--password-store=basic',
+  '--use-mock-keychain',
+]
+
+function sharedMemoryIsSmall(): boolean {
+  try {
+    const { bavail, bsize } = statfsSync('/dev/shm')
+    return bavail * bsize < 1024 ** 3
+  } catch {
+    return process.platform === 'linux'
+  }
+}
+
+export interface LaunchOptions {
+  profileDir: string
+  /** Opened in a window without the browser's own controls. */
+  url: string
+  name: string
+  width: number
+  height: number
+  switches: string[]
+}
+
+export interface Chromium {
+  process: ChildProcess
+  devtools: DevTools
+}
+
+export function launchChromium(options: LaunchOptions): Chromium {
+  const executable = findChromium()
+  if (!executable) throw new Error('No Chromium found. Install it, or name it in CHROMIUM_PATH.')
+  mkdirSync(options.profileDir, { recursive: true })
+  const debugPort = process.env.VELL_SHELL_DEBUG_PORT
+  const args = [
+    '--remote-debugging-pipe',
+    ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
+    `--user-data-dir=${options.profileDir}`,
+    `--app=${options.url}`,
+    `--class=${options.name}`,
+    `--window-size=${options.width},${options.height}`,
+    ...(hasDisplay() ? [] : ['--headless=new']),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
+    ...QUIET,
+    ...options.switches,
+  ]
+  const child = spawn(executable, args, {
+    // Ctrl+C in the terminal is ours to answer: the browser ends when we do.
+    detached: process.platform !== 'win32',
+    stdio: [
+      'ignore',
+      'ignore',
+      process.env.VELL_SHELL_VERBOSE ? 'inherit' : 'ignore',
+      'pipe',
+      'pipe',
+    ],
+  })
+  const [, , , input, output] = child.stdio as unknown as Duplex[]
+  return { process: child, devtools: new DevTools(input!, output!) }
+}

@@ -1,0 +1,56 @@
+import type { MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron'
+
+/** Where the page calls in, and where it is called. */
+export const BINDING = '__shellSend'
+export const RECEIVER = '__shellReceive'
+
+export interface FolderEntry {
+  name: string
+  isFolder: boolean
+}
+
+/** What a dialog in the page shows, and what it hands back. */
+export interface Dialogs {
+  message: { options: MessageBoxOptions; answer: { response: number; checkboxChecked: boolean } }
+  open: { options: OpenDialogOptions & { start: string }; answer: string[] | null }
+  save: { options: SaveDialogOptions & { start: string }; answer: string | null }
+}
+
+export interface GuestRequest {
+  src: string
+  partition: string
+  plugins: boolean
+}
+
+/** The page's services, answered by the main process. */
+export interface Services {
+  listFolder(path: string): Promise<{ path: string; entries: FolderEntry[] }>
+  pathsOfFiles(count: number): Promise<string[]>
+  attachGuest(request: GuestRequest): Promise<{ url: string; sandbox: string | null } | null>
+}
+
+export type FromPage =
+  | { type: 'invoke'; id: number; channel: string; args: unknown[]; holes: number[] }
+  | { type: 'send'; channel: string; args: unknown[]; holes: number[] }
+  | { type: 'service'; id: number; name: keyof Services; args: unknown[] }
+  | { type: 'dialog'; id: number; answer: unknown }
+  | { type: 'accelerator'; index: number }
+  | { type: 'open-window'; url: string; frameName: string; features: string }
+  | { type: 'focus'; focused: boolean }
+  | { type: 'notification'; id: number; event: 'click' | 'close' | 'show' }
+
+export interface Accelerator {
+  key: string
+  ctrl: boolean
+  shift: boolean
+  alt: boolean
+  meta: boolean
+}
+
+export type ToPage =
+  | { type: 'push'; channel: string; args: unknown[] }
+  | { type: 'reply'; id: number; value?: unknown; error?: string }
+  | { type: 'dialog'; id: number; kind: keyof Dialogs; options: unknown }
+  | { type: 'accelerators'; accelerators: (Accelerator | null)[] }
+  | { type: 'notification'; id: number; title: string; options: NotificationOptions }
+  | { type: 'close-notification'; id: number }

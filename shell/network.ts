@@ -1,0 +1,92 @@
+import { readFile } from 'node:fs/promises'
+import { dirname, sep } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Protocol } from 'devtools-protocol'
+import { lookup } from 'mrmime'
+import { isGuestAddress, isPageAddress, toAppUrl } from './addresses'
+import type { DevTools } from './devtools'
+import { allowsRequest } from './session'
+import type { PageContents } from './web-contents'
+
+type Paused = Protocol.Fetch.RequestPausedEvent
+type Reply = { status: number; type?: string; body?: Buffer }
+
+/** Every open page, by the id of its main frame. */
+export const pages = new Set<PageContents>()
+
+/** The folders whose files the application's pages may load. */
+const roots = new Set<string>()
+export const servePageFolder = (indexFile: string) => roots.add(dirname(indexFile) + sep)
+
+/** A preview's frames and requests reach beyond the page only by leave of the page's policy. */
+const withGuests = (html: Buffer): Buffer =>
+  Buffer.from(
+    html
+      .toString('utf8')
+      .replace(
+        /(<meta[^>]*Content-Security-Policy[^>]*content=")/i,
+        "$1frame-src 'self' https://*.preview.invalid; ",
+      ),
+  )
+
+async function readReply(url: string): Promise<Reply> {
+  const { pathname } = new URL(url)
+  const path = fileURLToPath(`file://${pathname}`)
+  const isPage = isPageAddress(url)
+  if (isPage && ![...roots].some((root) => path.startsWith(root))) return { status: 404 }
+  const body = await readFile(path).catch(() => null)
+  if (!body) return { status: 404 }
+  const type = lookup(path) ?? 'application/octet-stream'
+  return { status: 200, type, body: isPage && type === 'text/html' ? withGuests(body) : body }
+}
+
+const pageOf = (frameId: string) => [...pages].find((page) => page.frameId === frameId)
+
+/** The embedded view that a frame belongs to. Frames inside a view count as any of the views. */
+function guestsOf(frameId: string) {
+  const guests = [...pages].flatMap((page) => [...page.guests])
+  const own = guests.filter((guest) => guest.frameId === frameId)
+  return own.length > 0 ? own : guests
+}
+
+async function isAllowed({ request, frameId, resourceType }: Paused): Promise<boolean> {
+  const page = pageOf(frameId)
+  const isDocument = resourceType === 'Document'
+  if (page) return !isDocument || page.allowsNavigationTo(request.url)
+  const guests = guestsOf(frameId)
+  const starting = guests.find((guest) => !guest.frameId && guest.url === request.url)
+  if (isDocument && starting) starting.frameId = frameId
+  else if (isDocument && !guests.every((guest) => guest.allowsNavigation(request.url))) return false
+  const url = toAppUrl(request.url)
+  const views = starting ? [starting] : guests
+  const answers = await Promise.all(views.map((guest) => allowsRequest(guest.session, url)))
+  return answers.every(Boolean)
+}
+
+async function answer(devtools: DevTools, paused: Paused): Promise<void> {
+  const { requestId, request } = paused
+  if (!(await isAllowed(paused))) {
+    await devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    return
+  }
+  if (!isPageAddress(request.url) && !isGuestAddress(request.url)) {
+    await devtools.send('Fetch.continueRequest', { requestId })
+    return
+  }
+  const { status, type, body } = await readReply(request.url)
+  await devtools.send('Fetch.fulfillRequest', {
+    requestId,
+    responseCode: status,
+    responseHeaders: type ? [{ name: 'content-type', value: type }] : [],
+    body: body?.toString('base64'),
+  })
+}
+
+/** Stands between the browser and everything that its pages load. */
+export function serveRequests(devtools: DevTools): void {
+  devtools.on('Fetch.requestPaused', (paused) => {
+    // A page that is gone needs no answer.
+    answer(devtools, paused).catch(() => {})
+  })
+  devtools.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {})
+}

@@ -1,0 +1,54 @@
+const STYLE = `
+:host { all: initial; }
+dialog {
+  box-sizing: border-box; min-width: 340px; max-width: min(640px, 90vw); padding: 20px;
+  border: 1px solid #8884; border-radius: 10px; background: Canvas; color: CanvasText;
+  color-scheme: light dark; font: 14px/1.45 system-ui, sans-serif; box-shadow: 0 16px 48px #0008;
+}
+dialog::backdrop { background: #0006; }
+h1 { margin: 0 0 8px; font-size: 15px; }
+p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere; }
+label { display: block; margin: 8px 0; }
+footer { display: flex; justify-content: flex-end; gap: 8px; margin-top: 16px; }
+button, input, select { font: inherit; }
+button { padding: 5px 14px; }
+input:not([type]) { box-sizing: border-box; width: 100%; padding: 5px 8px; }
+ul { box-sizing: border-box; width: 560px; max-width: 100%; height: 300px; margin: 8px 0; padding: 4px;
+  overflow: auto; border: 1px solid #8884; border-radius: 6px; list-style: none; }
+li { padding: 3px 8px; border-radius: 4px; cursor: default; }
+li[aria-selected=true] { background: SelectedItem; color: SelectedItemText; }
+`
+
+type Child = Node | string
+
+/** Builds an element, so that neither a text nor a file name is ever read as markup. */
+export function make<K extends keyof HTMLElementTagNameMap>(
+  tag: K,
+  properties: Partial<HTMLElementTagNameMap[K]> = {},
+  ...children: Child[]
+): HTMLElementTagNameMap[K] {
+  const element = Object.assign(document.createElement(tag), properties)
+  element.append(...children)
+  return element
+}
+
+/** A modal dialog over the page, out of reach of the page's styles and key handlers. */
+export function openFrame(title: string, onCancel: () => void, ...children: Child[]): () => void {
+  const host = make('div')
+  const root = host.attachShadow({ mode: 'open' })
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(STYLE)
+  root.adoptedStyleSheets = [sheet]
+  const dialog = make('dialog', { ariaLabel: title }, make('h1', {}, title), ...children)
+  dialog.addEventListener('cancel', (event) => {
+    event.preventDefault()
+    onCancel()
+  })
+  for (const type of ['keydown', 'keyup', 'keypress', 'paste', 'copy', 'cut']) {
+    host.addEventListener(type, (event) => event.stopPropagation())
+  }
+  root.append(dialog)
+  document.documentElement.append(host)
+  dialog.showModal()
+  return () => host.remove()
+}

@@ -1,0 +1,129 @@
+import type { FileFilter } from 'electron'
+import type { Dialogs, FolderEntry } from '../messages'
+import { make, openFrame } from './dialog-frame'
+import { callService } from './transport'
+
+const separator = navigator.platform.startsWith('Win') ? '\\' : '/'
+const join = (folder: string, name: string) =>
+  folder.endsWith(separator) ? folder + name : folder + separator + name
+
+function isShown({ name, isFolder }: FolderEntry, filter?: FileFilter): boolean {
+  if (isFolder || !filter || filter.extensions.includes('*')) return true
+  return filter.extensions.some((extension) =>
+    name.toLowerCase().endsWith(`.${extension}`.toLowerCase()),
+  )
+}
+
+interface Chooser {
+  title: string
+  start: string
+  button: string
+  filters?: FileFilter[]
+  foldersOnly?: boolean
+  /** The chosen path is a new one, written into the field under the list. */
+  name?: string
+  multiple?: boolean
+}
+
+/** A plain file chooser: a path to type, a folder to walk through. Null when cancelled. */
+function choose(chooser: Chooser): Promise<string[] | null> {
+  return new Promise((resolve) => {
+    let folder = chooser.start
+    let selected: string[] = []
+    const isSave = chooser.name !== undefined
+    const path = make('input', { ariaLabel: 'Path', spellcheck: false, autofocus: true })
+    const list = make('ul', { role: 'listbox', ariaLabel: 'Files' })
+    const [filter] = chooser.filters ?? []
+
+    const answer = (paths: string[] | null) => {
+      close()
+      resolve(paths)
+    }
+    const accept = () => answer(selected.length > 1 ? selected : [path.value])
+
+    const select = (event: MouseEvent, item: HTMLLIElement, target: string) => {
+      const adds = chooser.multiple && (event.ctrlKey || event.metaKey || event.shiftKey)
+      if (!adds) {
+        selected = []
+        for (const other of list.children) other.ariaSelected = 'false'
+      }
+      selected.push(target)
+      item.ariaSelected = 'true'
+      path.value = target
+    }
+    const row = (entry: FolderEntry, target: string) => {
+      const item = make(
+        'li',
+        { role: 'option', ariaLabel: entry.name },
+        `${entry.isFolder ? '📁' : '📄'} ${entry.name}`,
+      )
+      item.addEventListener('click', (event) => {
+        if (!(isSave && entry.isFolder)) select(event, item, target)
+      })
+      item.addEventListener('dblclick', () => (entry.isFolder ? show(target) : accept()))
+      return item
+    }
+    const show = async (target: string) => {
+      const found = await callService('listFolder', target).catch(() => null)
+      if (!found) return
+      folder = found.path
+      selected = []
+      path.value = isSave ? join(folder, chooser.name ?? '') : folder
+      const entries = found.entries.filter(
+        (entry) => (entry.isFolder || !chooser.foldersOnly) && isShown(entry, filter),
+      )
+      list.replaceChildren(
+        row({ name: '..', isFolder: true }, join(folder, '..')),
+        ...entries.map((entry) => row(entry, join(folder, entry.name))),
+      )
+    }
+    path.addEventListener('input', () => {
+      selected = []
+    })
+    path.addEventListener('keydown', (event) => {
+      if (event.key === 'Enter' && path.value) accept()
+    })
+    const close = openFrame(
+      chooser.title,
+      () => answer(null),
+      path,
+      list,
+      make(
+        'footer',
+        {},
+        make('button', { textContent: 'Cancel', onclick: () => answer(null) }),
+        make('button', { textContent: chooser.button, onclick: accept }),
+      ),
+    )
+    void show(folder)
+  })
+}
+
+export function showOpenDialog({
+  options,
+}: Pick<Dialogs['open'], 'options'>): Promise<Dialogs['open']['answer']> {
+  const properties = options.properties ?? ['openFile']
+  const foldersOnly = properties.includes('openDirectory') && !properties.includes('openFile')
+  return choose({
+    title: options.title || (foldersOnly ? 'Open Folder' : 'Open File'),
+    start: options.start,
+    button: options.buttonLabel || 'Open',
+    filters: options.filters,
+    foldersOnly,
+    multiple: properties.includes('multiSelections'),
+  })
+}
+
+export async function showSaveDialog({
+  options,
+}: Pick<Dialogs['save'], 'options'>): Promise<Dialogs['save']['answer']> {
+  const name = options.defaultPath?.split(/[\\/]/).pop() ?? ''
+  const paths = await choose({
+    title: options.title || 'Save File',
+    start: options.start,
+    button: options.buttonLabel || 'Save',
+    filters: options.filters,
+    name,
+  })
+  return paths?.[0] ?? null
+}

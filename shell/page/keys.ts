@@ -1,0 +1,63 @@
+import type { Accelerator } from '../messages'
+import { send } from './transport'
+
+let accelerators: (Accelerator | null)[] = []
+
+export function setAccelerators(next: (Accelerator | null)[]): void {
+  accelerators = next
+}
+
+/** Keys that a browser takes for itself and an application's window must not. */
+const BROWSER_KEYS = new Set([
+  'd',
+  'e',
+  'f',
+  'g',
+  'h',
+  'j',
+  'k',
+  'l',
+  'n',
+  'o',
+  'p',
+  's',
+  't',
+  'u',
+  'w',
+])
+const BROWSER_FUNCTION_KEYS = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F11', 'F12'])
+
+const isBrowserKey = ({ ctrlKey, metaKey, altKey, key }: KeyboardEvent) =>
+  BROWSER_FUNCTION_KEYS.has(key) ||
+  ((ctrlKey || metaKey) && !altKey && BROWSER_KEYS.has(key.toLowerCase()))
+
+/** On a keyboard with another script, the key that has the letter's place counts. */
+function isKey({ key, code }: KeyboardEvent, wanted: string): boolean {
+  if (key.toLowerCase() === wanted) return true
+  return key > '\u007f' && code.toLowerCase() === `key${wanted}`
+}
+
+const fits = (event: KeyboardEvent, accelerator: Accelerator | null) =>
+  accelerator !== null &&
+  event.ctrlKey === accelerator.ctrl &&
+  event.shiftKey === accelerator.shift &&
+  event.altKey === accelerator.alt &&
+  event.metaKey === accelerator.meta &&
+  isKey(event, accelerator.key)
+
+/** The menu gets the keys that the page leaves over. */
+function takeLeftOver(event: KeyboardEvent): void {
+  if (event.defaultPrevented) return
+  const index = accelerators.findIndex((accelerator) => fits(event, accelerator))
+  if (index < 0 && !isBrowserKey(event)) return
+  event.preventDefault()
+  if (index >= 0) send({ type: 'accelerator', index })
+}
+
+export function watchKeys(): void {
+  const comeLast = () => {
+    removeEventListener('keydown', takeLeftOver)
+    addEventListener('keydown', takeLeftOver)
+  }
+  addEventListener('keydown', comeLast, true)
+}

@@ -1,0 +1,59 @@
+import { BINDING, type FromPage, RECEIVER, type Services, type ToPage } from '../messages'
+
+type Handlers = { [T in ToPage['type']]: (message: Extract<ToPage, { type: T }>) => void }
+
+const scope = globalThis as unknown as Record<string, unknown>
+const toMain = scope[BINDING] as (text: string) => void
+delete scope[BINDING]
+
+export const send = (message: FromPage) => toMain(JSON.stringify(message))
+
+/** JSON knows no `undefined`, but a handler tells it from null. */
+export const holesOf = (args: unknown[]) =>
+  args.flatMap((value, index) => (value === undefined ? [index] : []))
+
+export function receive(handlers: Handlers): void {
+  const take = (messages: ToPage[]) => {
+    for (const message of messages) {
+      try {
+        ;(handlers[message.type] as (message: ToPage) => void)(message)
+      } catch (error) {
+        reportError(error)
+      }
+    }
+  }
+  Object.defineProperty(scope, RECEIVER, { value: take })
+}
+
+interface Waiting {
+  resolve(value: never): void
+  reject(error: Error): void
+}
+
+const waiting = new Map<number, Waiting>()
+let lastId = 0
+
+function request<T>(message: (id: number) => FromPage): Promise<T> {
+  lastId += 1
+  const id = lastId
+  return new Promise((resolve, reject) => {
+    waiting.set(id, { resolve, reject })
+    send(message(id))
+  })
+}
+
+export const invoke = (channel: string, args: unknown[]): Promise<unknown> =>
+  request((id) => ({ type: 'invoke', id, channel, args, holes: holesOf(args) }))
+
+export const callService = <N extends keyof Services>(
+  name: N,
+  ...args: Parameters<Services[N]>
+): ReturnType<Services[N]> =>
+  request((id) => ({ type: 'service', id, name, args })) as ReturnType<Services[N]>
+
+export function settle({ id, value, error }: Extract<ToPage, { type: 'reply' }>): void {
+  const request = waiting.get(id)
+  waiting.delete(id)
+  if (error === undefined) request?.resolve(value as never)
+  else request?.reject(new Error(error))
+}

@@ -1,0 +1,45 @@
+import type { CallbackResponse, OnBeforeRequestListenerDetails, Session } from 'electron'
+
+type RequestFilter = (
+  details: OnBeforeRequestListenerDetails,
+  callback: (response: CallbackResponse) => void,
+) => void
+
+const sessions = new Map<string, PartitionSession>()
+
+class PartitionSession {
+  private filter: RequestFilter | null = null
+
+  readonly webRequest = {
+    onBeforeRequest: (filter: RequestFilter | null) => {
+      this.filter = filter
+    },
+  }
+
+  allowsRequest(url: string): Promise<boolean> {
+    const { filter } = this
+    if (!filter) return Promise.resolve(true)
+    return new Promise((resolve) => {
+      filter({ url } as OnBeforeRequestListenerDetails, ({ cancel }) => resolve(!cancel))
+    })
+  }
+}
+
+function partition(name: string): PartitionSession {
+  const found = sessions.get(name) ?? new PartitionSession()
+  sessions.set(name, found)
+  return found
+}
+
+export const sessionOf = (name = ''): Session => partition(name) as unknown as Session
+
+/** Whether the filters set on a content's session let a request go out. */
+export const allowsRequest = (session: Session, url: string): Promise<boolean> =>
+  (session as unknown as PartitionSession).allowsRequest(url)
+
+export const session = {
+  fromPartition: sessionOf,
+  get defaultSession(): Session {
+    return sessionOf()
+  },
+}

@@ -1,0 +1,227 @@
+import { EventEmitter } from 'node:events'
+import type { BrowserWindowConstructorOptions, BrowserWindow as ElectronWindow } from 'electron'
+import { browser } from './browser'
+import { allows } from './events'
+import { menuAccelerators } from './menu'
+import { pages, servePageFolder } from './network'
+import { PageContents } from './web-contents'
+
+const windows = new Set<BrowserWindow>()
+let lastId = 0
+
+/** Tells the application of windows that went, or that stayed against its wish. */
+export const lifecycle = new EventEmitter()
+
+type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+
+export class BrowserWindow
+  extends EventEmitter
+  implements
+    Pick<
+      ElectronWindow,
+      | 'id'
+      | 'loadFile'
+      | 'loadURL'
+      | 'show'
+      | 'hide'
+      | 'focus'
+      | 'close'
+      | 'destroy'
+      | 'restore'
+      | 'minimize'
+      | 'maximize'
+      | 'unmaximize'
+      | 'isMaximized'
+      | 'isMinimized'
+      | 'isVisible'
+      | 'isFocused'
+      | 'isFullScreen'
+      | 'setFullScreen'
+      | 'isDestroyed'
+    >
+{
+  readonly id: number
+  readonly webContents: PageContents
+  private visible: boolean
+  private state: State = 'normal'
+  private closing = false
+  private destroyed = false
+
+  constructor(options: BrowserWindowConstructorOptions = {}) {
+    super()
+    lastId += 1
+    this.id = lastId
+    this.visible = options.show ?? true
+    this.webContents = new PageContents(browser.openPage(), options.webPreferences ?? {}, () =>
+      this.allowsClose(),
+    )
+    windows.add(this)
+    pages.add(this.webContents)
+    this.webContents.once('did-finish-load', () => this.emit('ready-to-show'))
+    this.webContents.on('context', () =>
+      this.webContents.post({ type: 'accelerators', accelerators: menuAccelerators() }),
+    )
+    for (const event of ['focus', 'blur'] as const) {
+      this.webContents.on(event, () => this.emit(event))
+    }
+    const { width = 800, height = 600, backgroundColor } = options
+    void this.setBounds({ width, height })
+    if (backgroundColor) this.paintBackground(backgroundColor)
+    const onClosed = (targetId: string) => {
+      if (targetId !== this.webContents.frameId) return
+      browser.off('closed', onClosed)
+      this.finish()
+    }
+    browser.on('closed', onClosed)
+    browser.once('ended', () => {
+      if (this.destroyed) return
+      this.webContents.emit('render-process-gone', {}, { reason: 'killed', exitCode: 1 })
+      this.finish()
+    })
+  }
+
+  static getAllWindows(): BrowserWindow[] {
+    return [...windows]
+  }
+
+  static getFocusedWindow(): BrowserWindow | null {
+    return [...windows].find((window) => window.isFocused()) ?? null
+  }
+
+  static fromWebContents(contents: unknown): BrowserWindow | null {
+    return [...windows].find((window) => window.webContents === contents) ?? null
+  }
+
+  loadFile(path: string): Promise<void> {
+    servePageFolder(path)
+    return this.webContents.loadFile(path)
+  }
+
+  loadURL(url: string): Promise<void> {
+    return this.webContents.loadURL(url)
+  }
+
+  show(): void {
+    if (!this.visible) {
+      this.visible = true
+      if (this.state === 'minimized') this.restore()
+    }
+    this.emit('show')
+  }
+
+  /** Nothing here hides a window whole; a minimised one is as far away as it gets. */
+  hide(): void {
+    this.visible = false
+    this.setState('minimized')
+    this.emit('hide')
+  }
+
+  focus(): void {
+    void this.webContents.command('Page.bringToFront').catch(() => {})
+  }
+
+  restore(): void {
+    this.setState('normal')
+    this.emit('restore')
+  }
+
+  minimize(): void {
+    this.setState('minimized')
+    this.emit('minimize')
+  }
+
+  maximize(): void {
+    this.setState('maximized')
+    this.emit('maximize')
+  }
+
+  unmaximize(): void {
+    this.setState('normal')
+    this.emit('unmaximize')
+  }
+
+  setFullScreen(on: boolean): void {
+    this.setState(on ? 'fullscreen' : 'normal')
+  }
+
+  isMinimized(): boolean {
+    return this.visible && this.state === 'minimized'
+  }
+
+  isMaximized(): boolean {
+    return this.state === 'maximized'
+  }
+
+  isFullScreen(): boolean {
+    return this.state === 'fullscreen'
+  }
+
+  isVisible(): boolean {
+    return this.visible
+  }
+
+  isFocused(): boolean {
+    return this.visible && this.state !== 'minimized' && this.webContents.isFocused()
+  }
+
+  isDestroyed(): boolean {
+    return this.destroyed
+  }
+
+  close(): void {
+    if (this.destroyed || !this.allowsClose()) return
+    this.destroy()
+  }
+
+  destroy(): void {
+    this.closing = true
+    const targetId = this.webContents.frameId
+    if (!targetId) this.finish()
+    else
+      void this.webContents.command('Target.closeTarget', { targetId }).catch(() => this.finish())
+  }
+
+  private allowsClose(): boolean {
+    if (this.closing) return true
+    this.closing = allows(this, 'close')
+    if (!this.closing) lifecycle.emit('close-cancelled')
+    return this.closing
+  }
+
+  private finish(): void {
+    if (this.destroyed) return
+    this.destroyed = true
+    windows.delete(this)
+    pages.delete(this.webContents)
+    this.webContents.destroy()
+    this.emit('closed')
+    lifecycle.emit('window-closed')
+  }
+
+  private setState(state: State): void {
+    this.state = state
+    void this.setBounds({ windowState: state })
+  }
+
+  private async setBounds(bounds: {
+    width?: number
+    height?: number
+    windowState?: State
+  }): Promise<void> {
+    try {
+      const { windowId } = await this.webContents.command('Browser.getWindowForTarget', {})
+      await this.webContents.command('Browser.setWindowBounds', { windowId, bounds })
+    } catch {
+      // A window that closes meanwhile needs no size.
+    }
+  }
+
+  private paintBackground(color: string): void {
+    const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) =>
+      Number.parseInt(color.slice(at, at + 2), 16),
+    )
+    void this.webContents
+      .command('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } })
+      .catch(() => {})
+  }
+}

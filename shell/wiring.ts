@@ -1,0 +1,38 @@
+import { app } from './app'
+import { clickMenuItem, menuAccelerators, onMenuChange } from './menu'
+import { provideRoles } from './menu-roles'
+import type { FromPage } from './messages'
+import { created } from './web-contents'
+import { BrowserWindow } from './window'
+
+const focused = () => BrowserWindow.getFocusedWindow()
+const edit = (command: Parameters<BrowserWindow['webContents']['edit']>[0]) => () =>
+  focused()?.webContents.edit(command)
+
+provideRoles({
+  quit: () => app.quit(),
+  close: () => focused()?.close(),
+  minimize: () => focused()?.minimize(),
+  togglefullscreen() {
+    const window = focused()
+    window?.setFullScreen(!window.isFullScreen())
+  },
+  undo: edit('undo'),
+  redo: edit('redo'),
+  cut: edit('cut'),
+  copy: edit('copy'),
+  paste: edit('paste'),
+  selectAll: edit('selectAll'),
+})
+
+onMenuChange(() => {
+  for (const { webContents } of BrowserWindow.getAllWindows()) {
+    webContents.post({ type: 'accelerators', accelerators: menuAccelerators() })
+  }
+})
+
+created.on('contents', (contents) => {
+  contents.on('shell-message', (message: FromPage) => {
+    if (message.type === 'accelerator') clickMenuItem(message.index)
+  })
+})

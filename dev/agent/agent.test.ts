@@ -139,7 +139,7 @@ test('dialogs come one after the other and give their answers back', async () =>
     agent.tell({ type: 'extension_ui_response', id, ...answer })
   }
   await agent.until((frame) => frame.type === 'agent_end')
-  const { content } = agent.frames.findLast((frame) => frame.type === 'message_end')?.message
-  const told = JSON.parse(content.at(-1).text.replaceAll(/```(json)?/g, ''))
+  const answer = agent.frames.findLast((frame) => frame.type === 'message_end')
+  const told = JSON.parse(answer?.message.content.at(-1).text.replaceAll(/```(json)?/g, ''))
   expect(told).toEqual({ select: 'Blue', confirm: true, editor: 'x' })
 })

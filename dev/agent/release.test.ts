@@ -121,6 +121,15 @@ test('what an untrusted workspace allows is asked all the same, what it denies i
   expect((await guarded.until(isDialog)).message).toContain(file)
 })
 
+test('an agent that may edit files still has to ask before it edits its rules', async () => {
+  const agent = start({ VELL_DESKTOP_PERMISSION_MODE: 'ask-commands' })
+  await agent.command('prompt', { message: 'write b.txt: x' })
+  await agent.until(isRunEnd)
+  expect(agent.frames.some(isDialog)).toBe(false)
+  await agent.command('prompt', { message: 'write .vell-desktop/permission-rules.json: x' })
+  await agent.until(isDialog)
+})
+
 test('without anybody to ask nothing is changed', async () => {
   const agent = start({}, '--print')
   agent.child.stdin.end('edit a.txt: one => two')

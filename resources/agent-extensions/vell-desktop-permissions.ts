@@ -146,8 +146,8 @@ var PATH_KEYS = [
 	"file_path",
 	"filepath"
 ];
-function firstText(input, keys) {
-	return keys.map((key) => input[key]).find((value) => typeof value === "string");
+function textsOf(input, keys) {
+	return keys.flatMap((key) => typeof input[key] === "string" ? [input[key]] : []);
 }
 /** The file that a path leads to in the end, links followed as far as there are folders. */
 function realTarget(path) {
@@ -159,20 +159,21 @@ function realTarget(path) {
 	}
 }
 var slashes = (path) => process.platform === "win32" ? path.replaceAll("\\", "/") : path;
-function pathSubject(path, cwd) {
-	const named = resolve(cwd, path);
-	const real = realTarget(named);
-	const real_ = [relative(realTarget(cwd), real) || ".", real].map(slashes);
+function pathSubject(paths, cwd) {
+	const targets = paths.map((path) => {
+		const target = realTarget(resolve(cwd, path));
+		return [relative(realTarget(cwd), target) || ".", target].map(slashes);
+	});
+	const asNamed = paths.flatMap((path) => [
+		path,
+		resolve(cwd, path),
+		relative(cwd, resolve(cwd, path))
+	]);
 	return {
-		text: path,
+		text: paths.join("\n"),
 		kind: "path",
-		denyForms: [
-			...real_,
-			path,
-			named,
-			relative(cwd, named)
-		].map(slashes),
-		allowForms: [real_],
+		denyForms: [...targets.flat(), ...asNamed.map(slashes)],
+		allowForms: targets,
 		opaque: false
 	};
 }
@@ -191,10 +192,10 @@ function commandSubject(command) {
 	};
 }
 function subjectOf(input, cwd) {
-	const command = firstText(input, COMMAND_KEYS);
-	if (command !== void 0) return commandSubject(command);
-	const path = firstText(input, PATH_KEYS);
-	if (path !== void 0) return pathSubject(path, cwd);
+	const commands = textsOf(input, COMMAND_KEYS);
+	if (commands.length > 0) return commandSubject(commands.join("\n"));
+	const paths = textsOf(input, PATH_KEYS);
+	if (paths.length > 0) return pathSubject(paths, cwd);
 	const text = JSON.stringify(input);
 	return {
 		text,
@@ -249,8 +250,8 @@ var NOBODY = "This needs the consent of the user, and nobody is there to ask.";
 /** An agent that could write its own rules would need no consent for anything. */
 function changesRules(tool, subject, cwd) {
 	if (subject.kind !== "path" || !["edit", "write"].includes(tool)) return false;
-	const target = realTarget(resolve(cwd, subject.text));
-	return Object.values(ruleFiles(cwd)).some((file) => file && realTarget(resolve(file)) === target);
+	const targets = subject.allowForms.flat();
+	return Object.values(ruleFiles(cwd)).flatMap((file) => file || []).some((file) => targets.includes(slashes(realTarget(resolve(file)))));
 }
 function judge({ name, input }, cwd) {
 	const mode = process.env.VELL_DESKTOP_PERMISSION_MODE;

@@ -17,10 +17,8 @@ export interface Subject {
 const COMMAND_KEYS = ['command', 'cmd', 'script']
 const PATH_KEYS = ['path', 'file', 'filename', 'file_path', 'filepath']
 
-function firstText(input: Record<string, unknown>, keys: string[]): string | undefined {
-  return keys.map((key) => input[key]).find((value) => typeof value === 'string') as
-    | string
-    | undefined
+function textsOf(input: Record<string, unknown>, keys: string[]): string[] {
+  return keys.flatMap((key) => (typeof input[key] === 'string' ? [input[key]] : []))
 }
 
 /** The file that a path leads to in the end, links followed as far as there are folders. */
@@ -33,17 +31,24 @@ export function realTarget(path: string): string {
   }
 }
 
-const slashes = (path: string) => (process.platform === 'win32' ? path.replaceAll('\\', '/') : path)
+export const slashes = (path: string) =>
+  process.platform === 'win32' ? path.replaceAll('\\', '/') : path
 
-function pathSubject(path: string, cwd: string): Subject {
-  const named = resolve(cwd, path)
-  const real = realTarget(named)
-  const real_ = [relative(realTarget(cwd), real) || '.', real].map(slashes)
+function pathSubject(paths: string[], cwd: string): Subject {
+  const targets = paths.map((path) => {
+    const target = realTarget(resolve(cwd, path))
+    return [relative(realTarget(cwd), target) || '.', target].map(slashes)
+  })
+  const asNamed = paths.flatMap((path) => [
+    path,
+    resolve(cwd, path),
+    relative(cwd, resolve(cwd, path)),
+  ])
   return {
-    text: path,
+    text: paths.join('\n'),
     kind: 'path',
-    denyForms: [...real_, path, named, relative(cwd, named)].map(slashes),
-    allowForms: [real_],
+    denyForms: [...targets.flat(), ...asNamed.map(slashes)],
+    allowForms: targets,
     opaque: false,
   }
 }
@@ -65,10 +70,10 @@ function commandSubject(command: string): Subject {
 }
 
 export function subjectOf(input: Record<string, unknown>, cwd: string): Subject {
-  const command = firstText(input, COMMAND_KEYS)
-  if (command !== undefined) return commandSubject(command)
-  const path = firstText(input, PATH_KEYS)
-  if (path !== undefined) return pathSubject(path, cwd)
+  const commands = textsOf(input, COMMAND_KEYS)
+  if (commands.length > 0) return commandSubject(commands.join('\n'))
+  const paths = textsOf(input, PATH_KEYS)
+  if (paths.length > 0) return pathSubject(paths, cwd)
   const text = JSON.stringify(input)
   return { text, kind: 'input', denyForms: [text], allowForms: [[text]], opaque: false }
 }

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
 import { decide, type Verdict } from './permission-decision'
 import { readEffectiveRules, ruleFiles } from './permission-rule-files'
-import { realTarget, type Subject, subjectOf } from './permission-subject'
+import { realTarget, type Subject, slashes, subjectOf } from './permission-subject'
 import { promptText } from './texts'
 
 const REFUSED = 'The user did not allow this. Ask how to go on, or find another way.'
@@ -12,8 +12,9 @@ const NOBODY = 'This needs the consent of the user, and nobody is there to ask.'
 /** An agent that could write its own rules would need no consent for anything. */
 function changesRules(tool: string, subject: Subject, cwd: string): boolean {
   if (subject.kind !== 'path' || !['edit', 'write'].includes(tool)) return false
-  const target = realTarget(resolve(cwd, subject.text))
-  return Object.values(ruleFiles(cwd)).some((file) => file && realTarget(resolve(file)) === target)
+  const targets = subject.allowForms.flat()
+  const files = Object.values(ruleFiles(cwd)).flatMap((file) => file || [])
+  return files.some((file) => targets.includes(slashes(realTarget(resolve(file)))))
 }
 
 function judge({ name, input }: ToolRequest, cwd: string): { verdict: Verdict; reason?: string } {

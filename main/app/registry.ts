@@ -1,7 +1,13 @@
 import { setVellExecutableOverride } from '../agent/cli'
 import { refuseUnhandled } from '../base/handle'
+import { registerFileHandlers } from '../files/file-handlers'
+import { registerPermissionRulesHandlers } from '../settings/permission-rules-handlers'
 import { registerSettingsHandlers } from '../settings/settings-handlers'
+import { wireWorkspaceActivity } from '../workspaces/activity-handlers'
 import { registerVellHandlers } from '../workspaces/agent-handlers'
+import { registerAskUserHandlers } from '../workspaces/agent-questions'
+import { createExtensionUiRouter, wireExtensionUiIpc } from '../workspaces/dialog-handlers'
+import type { WindowControls } from '../workspaces/notifications'
 import { registerWorkspaceHandlers } from '../workspaces/workspace-handlers'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { applyRunOnStartup } from './autostart'
@@ -11,6 +17,8 @@ import type { AppTray } from './tray'
 
 export interface AppControls {
   tray: AppTray
+  windowControls: WindowControls
+  iconPath: string
 }
 
 /** One line a handler group. Who isn't listed yet has its requests refused as not available. */
@@ -27,6 +35,9 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
   ({ workspaceManager }) => registerWorkspaceHandlers({ workspaceManager }),
   ({ approvedAttachmentPaths }) => registerSystemHandlers(approvedAttachmentPaths),
   registerUpdateHandlers,
+  registerAskUserHandlers,
+  registerFileHandlers,
+  registerPermissionRulesHandlers,
 ]
 
 /** Makes everything that the page may ask answerable; called once, before it loads. */
@@ -38,6 +49,14 @@ export function registerIpcHandlers(
   const { broadcast } = context
   workspaceManager.onSessionRuntime((info) => broadcast('event:session-runtime', info))
   for (const register of HANDLER_GROUPS) register(context, controls)
+  // First the marks, then the dialogs: an agent's status counts before its dialogs do.
+  const activity = wireWorkspaceActivity(context, controls.windowControls, controls.iconPath)
+  const router = createExtensionUiRouter({
+    workspaceManager,
+    broadcast,
+    onPendingCounts: activity.handlePendingCounts,
+  })
+  wireExtensionUiIpc({ router, workspaceManager, broadcast })
   workspaceManager.onFileChange((change) => broadcast('event:file-change', change))
   refuseUnhandled()
 }

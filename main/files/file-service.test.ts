@@ -116,6 +116,15 @@ test('nothing leads out of the workspace', async () => {
   await expect(service.writeFileContent('no/folder.txt', '')).rejects.toThrow('ENOENT')
 })
 
+test('a file in another encoding is shown but never written over', async () => {
+  const dir = folder('latin', { a: Buffer.from([0xe9, 0x0a]), b: '\ufffd' })
+  const service = new FileService(dir)
+  const text = await service.readFileContent('a')
+  await expect(service.writeFileContent('a', `${text}more`)).rejects.toThrow('is not UTF-8 text')
+  expect([...readFileSync(join(dir, 'a'))]).toEqual([0xe9, 0x0a])
+  await service.writeFileContent('b', '\ufffd!')
+})
+
 test('the watch tells the last change of a burst, from new folders too', async () => {
   const dir = folder('watched', {
     'a/b/c/d/f': '',

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { readFile, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
@@ -54,6 +55,11 @@ function logWatchError(folder: string, error: NodeJS.ErrnoException): void {
   console.warn(`[FileService] watch ${code} under ${folder} (further ${code} suppressed)`)
 }
 
+async function isOtherEncoding(path: string): Promise<boolean> {
+  const bytes = await readFile(path).catch(() => null)
+  return bytes !== null && !isUtf8(bytes)
+}
+
 /** Windows guards some folders against programs it doesn't know: say so, and what helps. */
 export function describeWriteError(error: unknown, path: string): unknown {
   const { code = '' } = error as NodeJS.ErrnoException
@@ -97,6 +103,10 @@ export class FileService {
 
   async writeFileContent(filePath: string, content: string): Promise<void> {
     const path = await this.resolveInsideWorkspace(filePath, 'write')
+    // The page was given this character in place of each byte that is no text.
+    if (content.includes('\ufffd') && (await isOtherEncoding(path))) {
+      throw new Error(t('errors.fileService.notUtf8', { path }))
+    }
     try {
       await writeFile(path, content)
     } catch (error) {

@@ -1,0 +1,81 @@
+import { t } from '../../shared/i18n'
+import { check, isString, isStringArray } from '../base/arguments'
+import { handle } from '../base/handle'
+import type { WorkspaceManager } from '../workspaces/workspace-manager'
+import { readAttachment } from './attachments'
+import type { FileService } from './file-service'
+
+interface FileHandlerDeps {
+  workspaceManager: WorkspaceManager
+  approvedAttachmentPaths: ReadonlySet<string>
+}
+
+const optionalPath = (value: unknown) => (isString(value) ? value : undefined)
+
+const BUSY_ACTIVITIES = ['working', 'needs-approval']
+
+/** The page names no folder: all but the discard goes to the active workspace's files. */
+export function registerFileHandlers({
+  workspaceManager,
+  approvedAttachmentPaths,
+}: FileHandlerDeps): void {
+  const requireService = (service: FileService | null): FileService => {
+    if (!service) throw new Error(t('errors.workspace.noneActive'))
+    return service
+  }
+  const active = () => requireService(workspaceManager.getActiveFileService())
+
+  handle('file:tree', (maxDepth) =>
+    active().getFileTree(typeof maxDepth === 'number' ? maxDepth : undefined),
+  )
+  handle('file:search', (query) => {
+    check(isString(query), 'query must be a string')
+    return active().searchFiles(query)
+  })
+  handle('file:search-content', (query) => {
+    check(isString(query), 'query must be a string')
+    return active().searchContent(query)
+  })
+  handle('file:read', (filePath) => {
+    check(isString(filePath), 'filePath must be a string')
+    return active().readFileContent(filePath)
+  })
+  handle('file:read-attachment', (filePath) => {
+    check(isString(filePath), 'filePath must be a string')
+    return readAttachment(filePath, workspaceManager.getActivePanelRoot(), approvedAttachmentPaths)
+  })
+  handle('file:write', async (filePath, content) => {
+    check(isString(filePath), 'filePath must be a string')
+    check(isString(content), 'content must be a string')
+    await active().writeFileContent(filePath, content)
+    return { ok: true }
+  })
+  handle('file:diff', (filePath) => active().getFileDiff(optionalPath(filePath)))
+  handle('file:staged-diff', (filePath) => active().getStagedDiff(optionalPath(filePath)))
+  handle('file:discard-diff', async (workspaceId, patches) => {
+    check(
+      isString(workspaceId) && isStringArray(patches) && patches.length > 0,
+      'workspaceId and non-empty string patches are required',
+    )
+    const service = requireService(workspaceManager.getFileService(workspaceId))
+    const isBusy = workspaceManager
+      .getSessionRuntimes(workspaceId)
+      .some(({ activity }) => activity !== null && BUSY_ACTIVITIES.includes(activity))
+    check(!isBusy, t('diff.discard.agentWorking'))
+    await service.discardFileDiff(patches)
+  })
+  handle('file:watch-demand', (demanded) => {
+    check(typeof demanded === 'boolean', 'demanded must be a boolean')
+    workspaceManager.setFileWatchDemand(demanded)
+    return { watching: workspaceManager.getWatchedWorkspaceId() !== null }
+  })
+
+  handle('git:status', async () =>
+    Object.fromEntries((await workspaceManager.getActiveFileService()?.getGitStatus()) ?? []),
+  )
+  handle(
+    'git:branch',
+    async () => (await workspaceManager.getActiveFileService()?.getGitBranch()) ?? null,
+  )
+  handle('git:prefix', () => active().getGitPrefix())
+}

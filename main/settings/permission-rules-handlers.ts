@@ -1,0 +1,149 @@
+import { writeFile } from 'node:fs/promises'
+import { dialog } from 'electron'
+import { t } from '../../shared/i18n'
+import { PERMISSION_RULES_FILE_NAME } from '../../shared/permission-rules'
+import type { Workspace } from '../../shared/types/workspace'
+import { check } from '../base/arguments'
+import { handle } from '../base/handle'
+import { writeStoreFile } from '../base/store-file'
+import {
+  applyPermissionModeToStartOptions,
+  applyResumePreference,
+} from '../workspaces/start-options'
+import type { WorkspaceManager } from '../workspaces/workspace-manager'
+import { loadAppSettings } from './app-settings'
+import {
+  buildWorkspaceRulesStatus,
+  formatRules,
+  getGlobalPermissionRulesPath,
+  importRules,
+  readRules,
+  removeWorkspaceRules,
+  saveWorkspaceRules,
+  workspaceRulesPath,
+} from './permission-rules'
+import { workspaceTrustStore } from './workspace-trust'
+
+const failure = (error: unknown) => ({
+  ok: false as const,
+  error: error instanceof Error ? error.message : String(error),
+})
+
+function checkScope(scope: unknown): void {
+  check(scope === 'global' || scope === 'workspace', 'scope must be "global" or "workspace"')
+}
+
+const fileFilters = () => [
+  { name: t('dialogs.permissionRules.fileFilterName'), extensions: ['json'] },
+]
+
+/** Agents learn at their start whether their folder is trusted. */
+async function restartAgents(manager: WorkspaceManager, { id, path }: Workspace): Promise<void> {
+  const settings = await loadAppSettings(path)
+  const startOptions = () =>
+    applyPermissionModeToStartOptions(applyResumePreference({ cwd: path }, settings), settings)
+  const running = manager.getSessionRuntimes(id).filter(({ status }) => status === 'running')
+  if (running.length > 0) {
+    await Promise.all(
+      running.map(({ runtimeId }) => manager.restartSessionRuntime(runtimeId, startOptions())),
+    )
+    return
+  }
+  const agent = manager.getVellManager(id)
+  if (agent?.getStatus().status !== 'running') return
+  agent.stop()
+  await agent.start(startOptions())
+}
+
+export function registerPermissionRulesHandlers({
+  workspaceManager,
+}: {
+  workspaceManager: WorkspaceManager
+}): void {
+  const activeFolder = () => workspaceManager.getActiveWorkspace()?.path ?? null
+  const requireWorkspace = () => {
+    const workspace = workspaceManager.getActiveWorkspace()
+    if (!workspace) throw new Error(t('errors.workspace.noneActive'))
+    return workspace
+  }
+
+  handle('permission-rules:get', async (scope) => {
+    try {
+      checkScope(scope)
+      const folder = activeFolder()
+      const workspacePath = folder && workspaceRulesPath(folder)
+      const path = scope === 'global' ? getGlobalPermissionRulesPath() : workspacePath
+      return { ok: true, ...(await readRules(path)) }
+    } catch (error) {
+      return failure(error)
+    }
+  })
+
+  handle('permission-rules:set', async (scope, rules) => {
+    try {
+      checkScope(scope)
+      const content = formatRules(rules)
+      if (scope === 'global') await writeStoreFile(getGlobalPermissionRulesPath(), content)
+      else await saveWorkspaceRules(requireWorkspace().path, content)
+      return { ok: true }
+    } catch (error) {
+      return failure(error)
+    }
+  })
+
+  handle('permission-rules:import', async () => {
+    try {
+      const { canceled, filePaths } = await dialog.showOpenDialog({
+        title: t('dialogs.permissionRules.importTitle'),
+        properties: ['openFile'],
+        filters: fileFilters(),
+      })
+      const [path] = filePaths
+      if (canceled || !path) return { ok: false, canceled: true }
+      return { ok: true, rules: await importRules(path) }
+    } catch (error) {
+      return failure(error)
+    }
+  })
+
+  handle('permission-rules:export', async (rules) => {
+    try {
+      const content = formatRules(rules)
+      const { canceled, filePath } = await dialog.showSaveDialog({
+        title: t('dialogs.permissionRules.exportTitle'),
+        defaultPath: PERMISSION_RULES_FILE_NAME,
+        filters: fileFilters(),
+      })
+      if (canceled || !filePath) return { ok: false, canceled: true }
+      await writeFile(filePath, content).catch((error) => {
+        console.error('Failed to write exported permission rules file:', error)
+        throw error
+      })
+      return { ok: true }
+    } catch (error) {
+      return failure(error)
+    }
+  })
+
+  handle('permission-rules:workspace-status', () => buildWorkspaceRulesStatus(activeFolder()))
+
+  handle('permission-rules:set-workspace-trust', async (trusted) => {
+    check(typeof trusted === 'boolean', 'trusted must be a boolean')
+    const workspace = requireWorkspace()
+    const { path } = workspace
+    if (trusted !== workspaceTrustStore.isTrusted(path)) {
+      await (trusted ? workspaceTrustStore.trust(path) : workspaceTrustStore.revoke(path))
+      await restartAgents(workspaceManager, workspace)
+    }
+    return buildWorkspaceRulesStatus(path)
+  })
+
+  handle('permission-rules:remove-workspace', async () => {
+    try {
+      await removeWorkspaceRules(requireWorkspace().path)
+      return { ok: true }
+    } catch (error) {
+      return failure(error)
+    }
+  })
+}

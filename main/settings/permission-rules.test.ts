@@ -1,0 +1,130 @@
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
+import type { PermissionRule } from '../../shared/types/permissions'
+import { gitSandbox } from '../../test/git'
+import { gone } from '../../test/processes'
+import { request } from '../../test/requests'
+import { setVellExecutableOverride } from '../agent/cli'
+import { WorkspaceManager } from '../workspaces/workspace-manager'
+import {
+  importRules,
+  MAX_PERMISSION_RULES_FILE_BYTES,
+  workspaceRulesPath,
+} from './permission-rules'
+import { registerPermissionRulesHandlers } from './permission-rules-handlers'
+
+const { path, repo } = gitSandbox()
+const allow: PermissionRule = { action: 'allow', tool: 'bash', match: 'npm *' }
+let manager: WorkspaceManager
+
+beforeAll(async () => {
+  process.env.VELL_DESKTOP_USER_DATA_DIR = path('data')
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  setVellExecutableOverride(await vellAgent(), 'vell')
+  manager = new WorkspaceManager()
+  await manager.initialize()
+  registerPermissionRulesHandlers({ workspaceManager: manager })
+})
+afterAll(async () => {
+  const pids = manager.getSessionRuntimes().map(({ pid }) => pid)
+  manager.stopAll()
+  await Promise.all(pids.map((pid) => pid && gone(pid, 5000)))
+})
+
+test('without a workspace only the global rules exist', async () => {
+  expect(await request('permission-rules:get', 'workspace')).toEqual({
+    ok: true,
+    rules: [],
+    exists: false,
+  })
+  expect(await request('permission-rules:set', 'workspace', [])).toEqual({
+    ok: false,
+    error: 'No active workspace',
+  })
+  expect(
+    await request('permission-rules:set', 'workspace', [{ tool: 'x' } as never]),
+  ).toMatchObject({
+    error: expect.stringContaining('rule 1: action must be'),
+  })
+  expect(await request('permission-rules:set', 'global', [allow])).toEqual({ ok: true })
+  expect(readFileSync(path('data/permission-rules.json'), 'utf8')).toBe(
+    `${JSON.stringify({ version: 1, rules: [allow] }, null, 2)}\n`,
+  )
+  expect(await request('permission-rules:get', 'global')).toEqual({
+    ok: true,
+    rules: [allow],
+    exists: true,
+  })
+  expect((await request('permission-rules:workspace-status')).workspacePath).toBeNull()
+})
+
+test('rules of a workspace are told, written, damaged and removed', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const folder = repo('rules', { a: 'a' })
+  await manager.createWorkspace('rules', folder)
+  expect(await request('permission-rules:set', 'workspace', [allow])).toEqual({ ok: true })
+  const status = { workspacePath: folder, acknowledged: true, trusted: false }
+  expect(await request('permission-rules:workspace-status')).toEqual({
+    ...status,
+    hasWorkspaceRules: true,
+    hasAllowRules: true,
+  })
+  writeFileSync(workspaceRulesPath(folder), '{"version":2}')
+  expect(await request('permission-rules:workspace-status')).toEqual({
+    ...status,
+    hasWorkspaceRules: true,
+    hasAllowRules: false,
+  })
+  expect(warn).toHaveBeenCalledOnce()
+  for (let i = 0; i < 2; i++) {
+    expect(await request('permission-rules:remove-workspace')).toEqual({ ok: true })
+  }
+  expect((await request('permission-rules:workspace-status')).hasWorkspaceRules).toBe(false)
+})
+
+test('a project cannot point its rules folder at ours', async () => {
+  const folder = repo('sly', { a: 'a' })
+  symlinkSync(path('data'), join(folder, '.vell-desktop'))
+  const { id } = await manager.createWorkspace('sly', folder)
+  manager.setActiveWorkspace(id)
+  const before = readFileSync(path('data/permission-rules.json'), 'utf8')
+  for (const answer of [
+    await request('permission-rules:set', 'workspace', []),
+    await request('permission-rules:remove-workspace'),
+  ]) {
+    expect(answer).toEqual({ ok: false, error: 'Refusing to write outside the active workspace' })
+  }
+  expect(readFileSync(path('data/permission-rules.json'), 'utf8')).toBe(before)
+})
+
+test('an agent that runs learns of new trust by a restart', async () => {
+  const logFile = path('agent.log')
+  const folder = repo('trusted', { a: 'a' })
+  const { id } = await manager.createWorkspace('trusted', folder)
+  Object.assign(process.env, scriptEnv({}, logFile))
+  const { runtimeId } = manager.createNewSessionRuntime(id)
+  await manager.startSessionRuntime(runtimeId, { cwd: folder })
+  const starts = () => readLog(logFile).filter(({ event }) => event === 'start').length
+  const before = starts()
+  expect((await request('permission-rules:set-workspace-trust', true)).trusted).toBe(true)
+  expect(starts()).toBe(before + 1)
+  await request('permission-rules:set-workspace-trust', true)
+  expect(starts()).toBe(before + 1)
+  expect(manager.getSessionRuntimes(id).map(({ status }) => status)).toEqual(['running'])
+  await expect(request('permission-rules:set-workspace-trust', 'yes' as never)).rejects.toThrow(
+    'trusted must be a boolean',
+  )
+})
+
+test('a file to import is read up to its limit', async () => {
+  mkdirSync(path('import'))
+  const file = path('import/rules.json')
+  const text = JSON.stringify({ version: 1, rules: [allow] })
+  writeFileSync(file, text.padEnd(MAX_PERMISSION_RULES_FILE_BYTES))
+  expect(await importRules(file)).toEqual([allow])
+  writeFileSync(file, 'x'.repeat(MAX_PERMISSION_RULES_FILE_BYTES + 1))
+  await expect(importRules(file)).rejects.toThrow('rules file too large (limit 524288 bytes)')
+  expect(existsSync(file)).toBe(true)
+})

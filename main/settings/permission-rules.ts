@@ -1,0 +1,127 @@
+import { readFile, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { t } from '../../shared/i18n'
+import {
+  PERMISSION_RULES_FILE_NAME,
+  PERMISSION_RULES_VERSION,
+  validatePermissionRulesFile,
+  WORKSPACE_RULES_DIR_NAME,
+} from '../../shared/permission-rules'
+import type { PermissionRule, WorkspaceRulesStatus } from '../../shared/types/permissions'
+import { getGuiDataPath } from '../base/data-dir'
+import { writeStoreFile } from '../base/store-file'
+import { resolveInsideWorkspace } from '../files/confinement'
+import { loadAppSettings, saveAppSettings } from './app-settings'
+import { workspaceTrustStore } from './workspace-trust'
+
+export const MAX_PERMISSION_RULES_FILE_BYTES = 512 * 1024
+
+export const getGlobalPermissionRulesPath = (): string => getGuiDataPath(PERMISSION_RULES_FILE_NAME)
+
+export const workspaceRulesPath = (folder: string): string =>
+  join(folder, WORKSPACE_RULES_DIR_NAME, PERMISSION_RULES_FILE_NAME)
+
+const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT'
+
+const parseRules = (text: string): PermissionRule[] =>
+  validatePermissionRulesFile(JSON.parse(text)).rules
+
+/** The content of a rules file; fails when the rules are none. */
+export function formatRules(rules: unknown): string {
+  const file = validatePermissionRulesFile({ version: PERMISSION_RULES_VERSION, rules })
+  return `${JSON.stringify(file, null, 2)}\n`
+}
+
+export async function readRules(
+  path: string | null,
+): Promise<{ rules: PermissionRule[]; exists: boolean }> {
+  try {
+    if (path) return { rules: parseRules(await readFile(path, 'utf8')), exists: true }
+  } catch (error) {
+    if (!isMissing(error)) throw error
+  }
+  return { rules: [], exists: false }
+}
+
+/** For files of any origin that the user picks. */
+export async function importRules(path: string): Promise<PermissionRule[]> {
+  if ((await stat(path)).size > MAX_PERMISSION_RULES_FILE_BYTES) {
+    const limit = MAX_PERMISSION_RULES_FILE_BYTES
+    throw new Error(t('errors.permissionRules.fileTooLarge', { limit }))
+  }
+  return parseRules(await readFile(path, 'utf8'))
+}
+
+/** The project may come from anyone: its rules folder could be a link to somewhere else. */
+const writableWorkspaceRulesPath = (folder: string) =>
+  resolveInsideWorkspace(folder, workspaceRulesPath(folder), 'write')
+
+export async function saveWorkspaceRules(folder: string, content: string): Promise<void> {
+  const path = await writableWorkspaceRulesPath(folder)
+  await writeStoreFile(path, content)
+  // No need to warn the user of rules that they wrote themselves.
+  const { permissionRulesAckWorkspaces: known } = await loadAppSettings(folder)
+  if (!known.includes(folder)) {
+    await saveAppSettings({ permissionRulesAckWorkspaces: [...known, folder] })
+  }
+}
+
+export async function removeWorkspaceRules(folder: string): Promise<void> {
+  await rm(await writableWorkspaceRulesPath(folder), { force: true })
+}
+
+interface RulesFileEntry {
+  mtimeMs: number
+  rules: PermissionRule[]
+  /** Why the file counts for nothing. */
+  error?: string
+}
+
+const rulesFileCache = new Map<string, RulesFileEntry>()
+
+async function loadRulesFile(path: string): Promise<RulesFileEntry | undefined> {
+  let mtimeMs: number
+  try {
+    mtimeMs = (await stat(path)).mtimeMs
+  } catch {
+    rulesFileCache.delete(path)
+    return undefined
+  }
+  const cached = rulesFileCache.get(path)
+  if (cached?.mtimeMs === mtimeMs) return cached
+  let entry: RulesFileEntry
+  try {
+    entry = { mtimeMs, rules: parseRules(await readFile(path, 'utf8')) }
+  } catch (reason) {
+    const error = reason instanceof Error ? reason.message : String(reason)
+    console.warn(`[vell-desktop] invalid permission rules file ${path}: ${error}`)
+    entry = { mtimeMs, rules: [], error }
+  }
+  rulesFileCache.set(path, entry)
+  return entry
+}
+
+export async function buildWorkspaceRulesStatus(
+  folder: string | null,
+): Promise<WorkspaceRulesStatus> {
+  if (!folder) {
+    return {
+      hasWorkspaceRules: false,
+      workspacePath: null,
+      acknowledged: false,
+      trusted: false,
+      hasAllowRules: false,
+    }
+  }
+  const [{ permissionRulesAckWorkspaces }, file] = await Promise.all([
+    loadAppSettings(folder),
+    loadRulesFile(workspaceRulesPath(folder)),
+  ])
+  return {
+    hasWorkspaceRules: file !== undefined,
+    workspacePath: folder,
+    acknowledged: permissionRulesAckWorkspaces.includes(folder),
+    trusted: workspaceTrustStore.isTrusted(folder),
+    hasAllowRules: file?.rules.some(({ action }) => action === 'allow') ?? false,
+  }
+}

@@ -99,7 +99,11 @@ function run(): void {
     receive('ui:editor-dirty-set', (dirty, fileName) =>
       editorGuard.setDirty(dirty === true, typeof fileName === 'string' ? fileName : null),
     )
-    registerIpcHandlers(workspaceManager, { tray })
+    registerIpcHandlers(workspaceManager, {
+      tray,
+      windowControls: { getWindow: mainWindow.get, showWindow: showMainWindow },
+      iconPath,
+    })
     createApplicationMenu((ignoreCache) => void mainWindow.reload(ignoreCache))
     if (quit.isQuitting) return
     mainWindow.create()

@@ -1,0 +1,76 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
+import type { Broadcast } from '../../shared/bridge/contract'
+import { gitSandbox } from '../../test/git'
+import { gone } from '../../test/processes'
+import { request } from '../../test/requests'
+import { setVellExecutableOverride } from '../agent/cli'
+import { wireWorkspaceActivity } from './activity-handlers'
+import { createExtensionUiRouter, wireExtensionUiIpc } from './dialog-handlers'
+import { WorkspaceManager } from './workspace-manager'
+
+const sandbox = gitSandbox()
+let workspaceManager: WorkspaceManager
+let pushes: [string, unknown][]
+
+beforeEach(async () => {
+  process.env.VELL_DESKTOP_USER_DATA_DIR = sandbox.path('data')
+  for (const name of ['log', 'error'] as const) vi.spyOn(console, name).mockReturnValue()
+  setVellExecutableOverride(await vellAgent(), 'vell')
+  workspaceManager = new WorkspaceManager()
+  await workspaceManager.initialize()
+  pushes = []
+  const broadcast: Broadcast = (channel, payload) => pushes.push([channel, payload])
+  const windowControls = { getWindow: () => null, showWindow: () => {} }
+  const activity = wireWorkspaceActivity({ workspaceManager, broadcast }, windowControls, '')
+  const router = createExtensionUiRouter({
+    workspaceManager,
+    broadcast,
+    onPendingCounts: activity.handlePendingCounts,
+  })
+  wireExtensionUiIpc({ router, workspaceManager, broadcast })
+})
+afterEach(async () => {
+  const pids = workspaceManager.getSessionRuntimes().map(({ pid }) => pid)
+  workspaceManager.stopAll()
+  await Promise.all(pids.map((pid) => pid && gone(pid, 5000)))
+  vi.restoreAllMocks()
+})
+
+const waitFor = (condition: () => Promise<void> | void) =>
+  vi.waitFor(condition, { timeout: 10_000, interval: 10 })
+
+test('a dialog in the background marks its workspace and is answered once it is in front', async () => {
+  const back = await workspaceManager.createWorkspace('back', sandbox.repo('back'))
+  const front = await workspaceManager.createWorkspace('front', sandbox.repo('front'))
+  workspaceManager.setActiveWorkspace(front.id)
+  const { runtimeId } = workspaceManager.createSessionRuntime(back.id, null)
+  workspaceManager.setActiveRuntime(back.id, runtimeId)
+  const dialog = { type: 'extension_ui_request', id: 'd', method: 'input', title: 'Name?' }
+  const logFile = sandbox.path('agent.log')
+  const script = { on: { prompt: [{ run: [{ send: dialog }, { wait: 'forever' as const }] }] } }
+  await workspaceManager.startSessionRuntime(runtimeId, { env: scriptEnv(script, logFile) })
+  await workspaceManager.promptSessionRuntime(runtimeId, 'go')
+
+  const state = async () => (await request('workspace:activity'))[back.id]?.state
+  await waitFor(async () => expect(await state()).toBe('needs-approval'))
+  expect(await request('ui:pending-get')).toEqual({ [back.id]: 1 })
+  expect(pushes).not.toContainEqual(['event:vell', expect.objectContaining(dialog)])
+
+  pushes.length = 0
+  workspaceManager.setActiveWorkspace(back.id)
+  await request('ui:pending-flush', back.id)
+  const shown = pushes.flatMap(([channel, payload]) => (channel === 'event:vell' ? [payload] : []))
+  expect(shown).toMatchObject([{ type: 'status_change', status: 'running' }, dialog])
+
+  await expect(request('ui:input-response', 7 as never, 'x')).rejects.toThrow('id must be a string')
+  await request('ui:input-response', 'd', 'Ada')
+  expect(await state()).toBe('working')
+  await waitFor(() =>
+    expect(readLog(logFile).map(({ command }) => command)).toContainEqual({
+      type: 'extension_ui_response',
+      id: 'd',
+      value: 'Ada',
+    }),
+  )
+})

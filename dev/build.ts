@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { build, type InlineConfig, mergeConfig } from 'vite'
+import { packAgentResources } from './agent/pack'
 
 export const ROOT = fileURLToPath(new URL('..', import.meta.url)).replace(/[\\/]$/, '')
 
@@ -58,7 +59,8 @@ const parts = {
   'shell-page': script('shell/page/index.ts', 'shellPage', 'iife'),
 }
 
-export type Part = keyof typeof parts
+type CodePart = keyof typeof parts
+export type Part = CodePart | 'resources'
 
 /**
  * Where Node finds the stand-in when the built main process imports `electron`. Electron itself
@@ -66,7 +68,7 @@ export type Part = keyof typeof parts
  */
 const SHELL_FOLDER = join('node_modules', 'electron')
 
-const folders: Record<Part, string> = {
+const folders: Record<CodePart, string> = {
   main: 'main',
   bridge: 'bridge',
   ui: 'ui',
@@ -74,7 +76,7 @@ const folders: Record<Part, string> = {
   'shell-page': join(SHELL_FOLDER, 'page'),
 }
 
-async function buildPart(part: Part, dist: string): Promise<void> {
+async function buildPart(part: CodePart, dist: string): Promise<void> {
   const outDir = join(dist, folders[part])
   await build(mergeConfig(parts[part], { build: { outDir, emptyOutDir: part !== 'shell' } }))
   if (part !== 'shell') return
@@ -84,11 +86,15 @@ async function buildPart(part: Part, dist: string): Promise<void> {
 
 export async function buildApplication(
   appDir = ROOT,
-  wanted = Object.keys(parts) as Part[],
+  wanted: Part[] = [...(Object.keys(parts) as CodePart[]), 'resources'],
 ): Promise<void> {
   const dist = join(appDir, 'dist')
   await mkdir(dist, { recursive: true })
-  await Promise.all(wanted.map((part) => buildPart(part, dist)))
+  await Promise.all(
+    wanted.map((part) =>
+      part === 'resources' ? packAgentResources(join(appDir, 'resources')) : buildPart(part, dist),
+    ),
+  )
 }
 
 /** Builds into a folder of its own, so that nobody's later build disturbs what runs from it. */
@@ -96,9 +102,8 @@ export async function buildSeparately(appDir: string): Promise<void> {
   await rm(appDir, { recursive: true, force: true })
   await mkdir(appDir, { recursive: true })
   await cp(join(ROOT, 'package.json'), join(appDir, 'package.json'))
-  for (const name of ['node_modules', 'resources']) {
-    await symlink(join(ROOT, name), join(appDir, name), 'junction')
-  }
+  await cp(join(ROOT, 'resources'), join(appDir, 'resources'), { recursive: true })
+  await symlink(join(ROOT, 'node_modules'), join(appDir, 'node_modules'), 'junction')
   await buildApplication(appDir)
 }
 

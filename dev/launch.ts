@@ -1,0 +1,109 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import type { AppSettings } from '../shared/types/settings'
+import { vellAgent } from './agent/testing'
+
+export interface LaunchOptions {
+  /** The built application. */
+  appDir: string
+  /** Opened as a workspace. */
+  folder?: string
+  settings?: Partial<AppSettings>
+  env?: NodeJS.ProcessEnv
+  /** Takes up what an earlier run left; else everything starts empty. */
+  home?: string
+}
+
+export interface Launched {
+  page: Page
+  browser: Browser
+  process: ChildProcess
+  home: string
+  dataDir: string
+  /** All that the application printed so far. */
+  output(): string
+}
+
+const START_TIMEOUT_MS = 40_000
+
+/** A home folder of its own: no setting, session or key of the person at work gets in or out. */
+export function createHome(): string {
+  return mkdtempSync(join(tmpdir(), 'vell-corvane-'))
+}
+
+async function debugAddress(profileDir: string, child: ChildProcess): Promise<string> {
+  const file = join(profileDir, 'DevToolsActivePort')
+  const end = Date.now() + START_TIMEOUT_MS
+  while (Date.now() < end && child.exitCode === null && child.signalCode === null) {
+    const [port, path] = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : []
+    if (path) return `ws://127.0.0.1:${port}${path}`
+    await sleep(20)
+  }
+  throw new Error('The application opened no window')
+}
+
+async function applicationPage(browser: Browser): Promise<Page> {
+  const context = browser.contexts()[0]!
+  const isApplication = (page: Page) => !/^(about|data|chrome):/.test(page.url())
+  const page = context.pages()[0] ?? (await context.waitForEvent('page'))
+  if (!isApplication(page)) {
+    await page.waitForURL((url) => !/^(about|data|chrome):/.test(url.href), {
+      waitUntil: 'domcontentloaded',
+      timeout: START_TIMEOUT_MS,
+    })
+  }
+  return page
+}
+
+/** Starts the built application over Chromium with a way in for a test or a tool. */
+export async function launch(options: LaunchOptions): Promise<Launched> {
+  const home = options.home ?? createHome()
+  const dataDir = join(home, 'data')
+  mkdirSync(dataDir, { recursive: true })
+  rmSync(join(dataDir, 'browser', 'DevToolsActivePort'), { force: true })
+  const settingsFile = join(dataDir, 'settings.json')
+  if (!existsSync(settingsFile)) {
+    const settings = { vellExecutablePath: await vellAgent(), language: 'en', ...options.settings }
+    writeFileSync(settingsFile, JSON.stringify(settings))
+  }
+
+  const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env
+  const child = spawn(
+    process.execPath,
+    [join(options.appDir, 'dist', 'node_modules', 'electron', 'run.js'), options.appDir],
+    {
+      cwd: home,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        ...env,
+        HOME: home,
+        USERPROFILE: home,
+        XDG_CONFIG_HOME: join(home, '.config'),
+        VELL_DESKTOP_USER_DATA_DIR: dataDir,
+        VELL_DESKTOP_WORKSPACE: options.folder ?? '',
+        VELL_SHELL_DEBUG_PORT: '0',
+        ...options.env,
+      },
+    },
+  )
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      output += text
+    })
+  }
+  try {
+    const browser = await chromium.connectOverCDP(
+      await debugAddress(join(dataDir, 'browser'), child),
+    )
+    const page = await applicationPage(browser)
+    return { page, browser, process: child, home, dataDir, output: () => output }
+  } catch (error) {
+    child.kill('SIGKILL')
+    throw new Error(`${error}\nThe application printed:\n${output}`)
+  }
+}

@@ -1,0 +1,82 @@
+import { once } from 'node:events'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import type { Locator } from 'playwright-core'
+import { inject, onTestFinished } from 'vitest'
+import { type Launched, type LaunchOptions, launch } from '../../dev/launch'
+import { gone } from '../processes'
+
+export type AppOptions = Omit<LaunchOptions, 'appDir'> & {
+  /** Leaves the home folder for a second run. */
+  keepHome?: boolean
+}
+
+export interface App extends Launched {
+  /** Presses a button of the dialog that the shell shows over the page. */
+  answer(button: string): Promise<void>
+  /** Picks a path in the shell's file dialog. */
+  choosePath(path: string): Promise<void>
+  /** Every process that the application has started, down to the last grandchild. */
+  processes(): number[]
+  /** Quits as a person would and fails when anything stays behind. */
+  close(): Promise<void>
+}
+
+function readProcess(pid: string, file: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+/** Whoever got the data directory with the environment or on the command line is ours. */
+const processesOf = (dataDir: string): number[] =>
+  readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name) && name !== String(process.pid))
+    .filter((pid) =>
+      ['environ', 'cmdline'].some((file) => readProcess(pid, file).includes(dataDir)),
+    )
+    .map(Number)
+
+const shellDialog = ({ page }: Launched): Locator => page.locator('dialog[aria-label]')
+
+/** Starts the application for one test, which ends it in any case. */
+export async function openApp({ keepHome, ...options }: AppOptions = {}): Promise<App> {
+  const launched = await launch({ ...options, appDir: inject('appDir') })
+  const { process: child, browser, home, dataDir } = launched
+  const ended = once(child, 'exit')
+  let closed: Promise<void> | undefined
+
+  async function end(): Promise<void> {
+    const started = processesOf(dataDir)
+    child.kill('SIGTERM')
+    const deadline = setTimeout(() => child.kill('SIGKILL'), 15_000)
+    await ended
+    clearTimeout(deadline)
+    await browser.close()
+    try {
+      await Promise.all([...started, ...processesOf(dataDir)].map((pid) => gone(pid, 5000)))
+    } finally {
+      if (!keepHome) rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    }
+  }
+
+  const app: App = {
+    ...launched,
+    processes: () => processesOf(dataDir),
+    async answer(button) {
+      await shellDialog(launched).getByRole('button', { name: button, exact: true }).click()
+    },
+    async choosePath(path) {
+      const dialog = shellDialog(launched)
+      await dialog.getByRole('textbox', { name: 'Path' }).fill(path)
+      await dialog.getByRole('textbox', { name: 'Path' }).press('Enter')
+    },
+    close() {
+      closed ??= end()
+      return closed
+    },
+  }
+  onTestFinished(() => app.close())
+  return app
+}

@@ -1,0 +1,19 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestProject } from 'vitest/node'
+import { buildSeparately } from '../../dev/build'
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    /** The built application that all end-to-end tests run. */
+    appDir: string
+  }
+}
+
+export default async function setup(project: TestProject): Promise<() => void> {
+  const appDir = mkdtempSync(join(tmpdir(), 'vell-corvane-build-'))
+  await buildSeparately(appDir)
+  project.provide('appDir', appDir)
+  return () => rmSync(appDir, { recursive: true, force: true })
+}

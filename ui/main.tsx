@@ -1,4 +1,17 @@
+import './base.css'
 import { createRoot } from 'react-dom/client'
+import { App } from './frame/app'
+import { I18nProvider } from './i18n'
+import { applyBootLanguage } from './language'
 
-const version = await window.vellDesktop.system.getVersion()
-createRoot(document.getElementById('root')!).render(<h1>Vell-Corvane {version}</h1>)
+// Emoji in texts may draw late or from another font, but the page never waits for them.
+document.fonts?.load('16px "OpenMoji Color"').catch(() => {})
+applyBootLanguage()
+
+const root = document.getElementById('root')
+if (!root) throw new Error('Root element not found')
+createRoot(root).render(
+  <I18nProvider>
+    <App />
+  </I18nProvider>,
+)

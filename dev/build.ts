@@ -97,6 +97,23 @@ export async function buildApplication(
   )
 }
 
+/** Builds all but the page, which the dev server brings, and again on every change. */
+export async function watchApplication(onBuilt: () => void): Promise<void> {
+  await buildApplication(ROOT, ['resources', 'shell', 'shell-page', 'bridge'])
+  for (const part of ['main', 'bridge'] as const) {
+    const outDir = join(ROOT, 'dist', folders[part])
+    const watcher = await build(mergeConfig(parts[part], { build: { outDir, watch: {} } }))
+    if (!('on' in watcher)) throw new Error('Nothing to watch')
+    watcher.on('event', (event) => {
+      if (event.code === 'ERROR') console.error(event.error.message)
+      if (event.code === 'BUNDLE_END') {
+        void event.result.close()
+        onBuilt()
+      }
+    })
+  }
+}
+
 /** Builds into a folder of its own, so that nobody's later build disturbs what runs from it. */
 export async function buildSeparately(appDir: string): Promise<void> {
   await rm(appDir, { recursive: true, force: true })

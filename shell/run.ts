@@ -10,3 +10,7 @@ process.argv.splice(1, 1)
 app.setAppPath(appPath)
 await import(pathToFileURL(join(appPath, main)).href)
 app.start()
+
+// Whoever started us with a channel takes us along.
+process.channel?.unref()
+process.once('disconnect', () => app.quit())

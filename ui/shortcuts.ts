@@ -21,7 +21,10 @@ const RELEASED_MODIFIERS: Record<string, string> = {
 }
 const PUNCTUATION = new Map(Object.entries(KEY_CHARACTERS).map(([name, char]) => [char, name]))
 
-const isComposing = (event: KeyPress) => event.isComposing || event.keyCode === COMPOSING_KEY_CODE
+/** The key belongs to an input method that composes text; every key handler leaves it alone. */
+export function isImeComposing(event: Pick<KeyPress, 'isComposing' | 'keyCode'>): boolean {
+  return event.isComposing || event.keyCode === COMPOSING_KEY_CODE
+}
 
 /** Letters and digits by their place on the keyboard, whatever its layout. */
 export function eventKey({ code, key }: Pick<KeyPress, 'code' | 'key'>): string {
@@ -36,7 +39,7 @@ export function matchesShortcut(
   binding: string | null,
   platform: string,
 ): boolean {
-  if (binding === null || isComposing(event)) return false
+  if (binding === null || isImeComposing(event)) return false
   const parts = resolvedParts(binding, platform)
   return (
     parts !== null &&
@@ -62,7 +65,7 @@ export function releasesShortcut(
 
 /** The binding that a key press stands for; null when it can't be one. */
 export function captureShortcut(event: KeyPress, platform: string): string | null {
-  if (isComposing(event) || (!event.ctrlKey && !event.metaKey)) return null
+  if (isImeComposing(event) || (!event.ctrlKey && !event.metaKey)) return null
   const key = eventKey(event)
   if (!KEY_PATTERN.test(key)) return null
   const [primary, secondary] =

@@ -4,6 +4,11 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
 
+/** What a failed request tells the user: its message without the bridge's own words. */
+export function formatIpcError(error: unknown): string {
+  return messageOf(error).replace(/^Error invoking remote method '[^']+': (?:Error: )?/, '')
+}
+
 /** An agent that refuses a command answers so instead of failing the call. */
 export function expectSuccess<Reply extends { success: boolean; error?: string }>(
   reply: Reply,

@@ -1,0 +1,152 @@
+import {
+  Clipboard,
+  Copy,
+  ExternalLink,
+  Scissors,
+  Search,
+  StickyNote,
+  TextSelect,
+} from 'lucide-react'
+import { t } from '../i18n'
+import { inBackground } from '../store/failures'
+import type { ContextMenuItem } from './context-menu'
+
+const SEARCH_PAGE = 'https://duckduckgo.com/'
+
+export const getSelectedText = (): string => window.getSelection()?.toString() ?? ''
+
+const write = (text: string) => inBackground(navigator.clipboard.writeText(text))
+const openExternal = (url: string) => inBackground(window.vellDesktop.system.openExternal(url))
+const divider = (id: string): ContextMenuItem => ({ id, label: '', divider: true, action() {} })
+
+export function buildDefaultContextMenu(): ContextMenuItem[] {
+  const selection = getSelectedText()
+  return [
+    {
+      id: 'copy',
+      label: t('common.copy'),
+      icon: <Copy />,
+      shortcut: t('contextMenu.shortcuts.copy'),
+      disabled: !selection,
+      action: () => write(selection),
+    },
+    {
+      id: 'cut',
+      label: t('common.cut'),
+      icon: <Scissors />,
+      shortcut: t('contextMenu.shortcuts.cut'),
+      disabled: !selection,
+      action: () => {
+        write(selection)
+        document.execCommand('delete')
+      },
+    },
+    {
+      id: 'paste',
+      label: t('common.paste'),
+      icon: <Clipboard />,
+      shortcut: t('contextMenu.shortcuts.paste'),
+      action: () => inBackground(paste()),
+    },
+    divider('default-rule'),
+    {
+      id: 'select-all',
+      label: t('common.selectAll'),
+      icon: <TextSelect />,
+      shortcut: t('contextMenu.shortcuts.selectAll'),
+      action: () => document.execCommand('selectAll'),
+    },
+    {
+      id: 'copy-all',
+      label: t('contextMenu.copyAllVisibleText'),
+      icon: <Copy />,
+      disabled: !selection,
+      action: () => write(selection),
+    },
+  ]
+}
+
+/** By then the menu is gone, and the focus is back where it was. */
+async function paste(): Promise<void> {
+  const text = await navigator.clipboard.readText()
+  const field = document.activeElement
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
+    field.setRangeText(text, field.selectionStart ?? 0, field.selectionEnd ?? 0, 'end')
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+  } else {
+    document.execCommand('insertText', false, text)
+  }
+}
+
+/** For a code block or inline code. */
+export function buildCodeBlockContextMenu(code: string): ContextMenuItem[] {
+  return [
+    {
+      id: 'copy-code',
+      label: t('contextMenu.copyCodeBlock'),
+      icon: <Copy />,
+      shortcut: t('contextMenu.shortcuts.copyCodeBlock'),
+      action: () => write(code),
+    },
+    {
+      id: 'search-code',
+      label: t('contextMenu.searchSelection'),
+      icon: <Search />,
+      disabled: !getSelectedText(),
+      action: () => {
+        const selection = getSelectedText()
+        if (selection) openExternal(`${SEARCH_PAGE}?q=${encodeURIComponent(selection)}`)
+      },
+    },
+    ...buildDefaultContextMenu(),
+  ]
+}
+
+export function buildMessageContextMenu(
+  content: string,
+  onAddToNotes: (text: string) => void,
+): ContextMenuItem[] {
+  const selection = getSelectedText()
+  return [
+    {
+      id: 'copy-message',
+      label: t('contextMenu.copyMessage'),
+      icon: <Copy />,
+      action: () => write(content),
+    },
+    {
+      id: 'copy-selection',
+      label: t('contextMenu.copySelection'),
+      icon: <Copy />,
+      disabled: !selection,
+      action: () => write(selection),
+    },
+    {
+      id: 'add-to-notes',
+      label: t(selection ? 'contextMenu.addSelectionToNotes' : 'contextMenu.addMessageToNotes'),
+      icon: <StickyNote />,
+      action: () => onAddToNotes(selection || content),
+    },
+    divider('message-rule'),
+    ...buildDefaultContextMenu(),
+  ]
+}
+
+export function buildLinkContextMenu(url: string): ContextMenuItem[] {
+  return [
+    {
+      id: 'open-link',
+      label: t('contextMenu.openLink'),
+      icon: <ExternalLink />,
+      action: () => openExternal(url),
+    },
+    {
+      id: 'copy-link',
+      label: t('contextMenu.copyLink'),
+      icon: <Copy />,
+      action: () => write(url),
+    },
+    divider('link-rule'),
+    ...buildDefaultContextMenu(),
+  ]
+}

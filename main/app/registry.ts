@@ -1,6 +1,8 @@
 import { setVellExecutableOverride } from '../agent/cli'
 import { refuseUnhandled } from '../base/handle'
 import { registerFileHandlers } from '../files/file-handlers'
+import { ArchivedSessionsManager } from '../sessions/archived-sessions'
+import { registerSessionHandlers } from '../sessions/session-handlers'
 import { registerPermissionRulesHandlers } from '../settings/permission-rules-handlers'
 import { registerSettingsHandlers } from '../settings/settings-handlers'
 import { wireWorkspaceActivity } from '../workspaces/activity-handlers'
@@ -36,6 +38,12 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
   ({ approvedAttachmentPaths }) => registerSystemHandlers(approvedAttachmentPaths),
   registerUpdateHandlers,
   registerAskUserHandlers,
+  ({ workspaceManager, getActiveVell }) =>
+    registerSessionHandlers({
+      workspaceManager,
+      getActiveVell,
+      archivedSessions: new ArchivedSessionsManager(),
+    }),
   registerFileHandlers,
   registerPermissionRulesHandlers,
 ]

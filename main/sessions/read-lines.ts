@@ -1,13 +1,13 @@
 import { createReadStream } from 'node:fs'
 
 /**
- * The lines of a file as they stream in; stopping early closes the file.
+ * The lines of a file from a byte on, as they stream in; stopping early closes the file.
  * Unlike the platform's own line reader it leaves U+2028 and U+2029 alone, which JSON texts may hold.
  */
-export async function* readLines(path: string): AsyncGenerator<string> {
+export async function* readLines(path: string, start = 0): AsyncGenerator<string> {
   let open: string[] = []
   let carry = ''
-  for await (const chunk of createReadStream(path, 'utf8')) {
+  for await (const chunk of createReadStream(path, { encoding: 'utf8', start })) {
     let text: string = carry + chunk
     // A CR at the very end may be the first half of CR LF.
     carry = text.endsWith('\r') ? '\r' : ''

@@ -1,10 +1,10 @@
-import { type FileHandle, open } from 'node:fs/promises'
+import { type FileHandle, stat } from 'node:fs/promises'
 import type { SessionContentState } from '../../shared/types/sessions'
 import { readLines } from './read-lines'
 import {
   isContentRecord,
+  isRecord,
   parseLine,
-  parseSessionLines,
   type SessionRecord,
   sessionHeaderFromLine,
   userMessageText,
@@ -66,43 +66,39 @@ export async function readBytes(file: FileHandle, position: number, length: numb
   return buffer.subarray(0, filled)
 }
 
-async function withFile<T>(
+// Line by line, so that the main thread stays free during the largest of files.
+async function collectRecords(path: string, start: number): Promise<SessionRecord[]> {
+  const records: SessionRecord[] = []
+  // The cut went through the first line.
+  let isPartial = start > 0
+  for await (const line of readLines(path, start)) {
+    const record = isPartial ? undefined : parseLine(line)
+    isPartial = false
+    if (isRecord(record)) records.push(record)
+  }
+  return records
+}
+
+/** All records of a file, or null when it is larger than the cap or can't be read. */
+export async function readSessionEntries(
   path: string,
-  read: (file: FileHandle, size: number) => Promise<T>,
-): Promise<T | null> {
+  maxBytes: number,
+): Promise<SessionRecord[] | null> {
   try {
-    const file = await open(path)
-    try {
-      return await read(file, (await file.stat()).size)
-    } finally {
-      await file.close()
-    }
+    return (await stat(path)).size > maxBytes ? null : await collectRecords(path, 0)
   } catch {
     return null
   }
 }
 
-/** All records of a file, or null when it is larger than the cap or can't be read. */
-export function readSessionEntries(
+/** The records of the file's last bytes. */
+export async function readSessionEntriesTail(
   path: string,
   maxBytes: number,
 ): Promise<SessionRecord[] | null> {
-  return withFile(path, async (file, size) =>
-    size > maxBytes ? null : parseSessionLines((await readBytes(file, 0, size)).toString('utf8')),
-  )
-}
-
-/** The records of the file's last bytes, without the line that the cut went through. */
-export function readSessionEntriesTail(
-  path: string,
-  maxBytes: number,
-): Promise<SessionRecord[] | null> {
-  return withFile(path, async (file, size) => {
-    if (size <= maxBytes) {
-      return parseSessionLines((await readBytes(file, 0, size)).toString('utf8'))
-    }
-    const tail = await readBytes(file, size - maxBytes, maxBytes)
-    const lineEnd = tail.indexOf(10)
-    return lineEnd < 0 ? [] : parseSessionLines(tail.subarray(lineEnd + 1).toString('utf8'))
-  })
+  try {
+    return await collectRecords(path, Math.max(0, (await stat(path)).size - maxBytes))
+  } catch {
+    return null
+  }
 }

@@ -327,6 +327,11 @@ export class WorkspaceManager {
     return this.runtimes.close(runtimeId)
   }
 
+  /** Settles once a closed runtime's agent can write its session file no more. */
+  sessionRuntimeExited(runtimeId: string): Promise<void> {
+    return this.runtimes.exited(runtimeId)
+  }
+
   isDisposableSessionFile: SessionRuntimes['isDisposableSessionFile'] = (closed) =>
     this.runtimes.isDisposableSessionFile(closed)
 

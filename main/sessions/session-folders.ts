@@ -1,0 +1,38 @@
+import type { Dirent } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+
+export const SESSION_FILE_EXTENSION = '.jsonl'
+
+export interface SessionFile {
+  path: string
+  modifiedAt: number
+}
+
+/** Tags, archive marks and statistics go by this id; the one in the file's header is another. */
+export const sessionIdOf = (path: string): string => basename(path, SESSION_FILE_EXTENSION)
+
+const list = (folder: string): Promise<Dirent[]> =>
+  readdir(folder, { withFileTypes: true }).catch(() => [])
+
+export async function projectFolders(root: string): Promise<string[]> {
+  return (await list(root)).filter((entry) => entry.isDirectory()).map(({ name }) => name)
+}
+
+export async function sessionFilePaths(projectDir: string): Promise<string[]> {
+  return (await list(projectDir))
+    .filter((entry) => entry.isFile() && entry.name.endsWith(SESSION_FILE_EXTENSION))
+    .map(({ name }) => join(projectDir, name))
+}
+
+export async function projectSessionFiles(projectDir: string): Promise<SessionFile[]> {
+  const files = await Promise.all(
+    (await sessionFilePaths(projectDir)).map((path) =>
+      stat(path).then(
+        ({ mtimeMs }): SessionFile => ({ path, modifiedAt: mtimeMs }),
+        () => null,
+      ),
+    ),
+  )
+  return files.filter((file) => file !== null)
+}

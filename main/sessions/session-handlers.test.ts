@@ -1,0 +1,174 @@
+import { chmodSync, existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { scriptEnv, vellAgent } from '../../dev/agent/testing'
+import { gitSandbox } from '../../test/git'
+import { gone } from '../../test/processes'
+import { request } from '../../test/requests'
+import { setVellExecutableOverride } from '../agent/cli'
+import { WorkspaceManager } from '../workspaces/workspace-manager'
+import { ArchivedSessionsManager } from './archived-sessions'
+import { sanitizePath } from './project-folders'
+import { sessionIdOf } from './session-folders'
+import { registerSessionHandlers } from './session-handlers'
+
+const { path, repo, write } = gitSandbox()
+const captured: string[] = []
+const forgotten: string[] = []
+let manager: WorkspaceManager
+let round = 0
+
+beforeAll(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  Object.assign(process.env, {
+    VELL_DESKTOP_USER_DATA_DIR: path('data'),
+    VELL_CODING_AGENT_DIR: path('vell'),
+    QOR_CODING_AGENT_DIR: path('qor'),
+    // A trash of our own, so that none of the machine's is used.
+    PATH: `${path('bin')}:${process.env.PATH}`,
+    ...scriptEnv({}),
+  })
+  write(path('bin'), { trash: '#!/bin/sh\nexit 1\n', gio: '#!/bin/sh\nexit 1\n' })
+  for (const name of ['trash', 'gio']) chmodSync(path('bin', name), 0o755)
+  setVellExecutableOverride(await vellAgent(), 'vell')
+  manager = new WorkspaceManager()
+  await manager.initialize()
+  registerSessionHandlers({
+    workspaceManager: manager,
+    getActiveVell() {
+      const agent = manager.getActiveVellManager()
+      if (!agent) throw new Error('No active workspace or Vell not running')
+      return agent
+    },
+    archivedSessions: new ArchivedSessionsManager(),
+    followers: {
+      captureBeforeDelete: async (sessionPath) => void captured.push(sessionPath),
+      forget: async (sessionId) => void forgotten.push(sessionId),
+    },
+  })
+})
+beforeEach(() => {
+  captured.length = 0
+  forgotten.length = 0
+})
+afterAll(async () => {
+  const pids = manager.getSessionRuntimes().map(({ pid }) => pid)
+  manager.stopAll()
+  await Promise.all(pids.map((pid) => pid && gone(pid, 5000)))
+})
+
+async function workspace() {
+  const folder = repo(`app-${++round}`, { a: 'a' })
+  const created = await manager.createWorkspace('app', folder)
+  manager.setActiveWorkspace(created.id)
+  return created
+}
+
+const header = (extra = {}) => ({ type: 'session', id: 'h', ...extra })
+const says = (content: string) => ({ type: 'message', id: 'm', message: { role: 'user', content } })
+
+/** A stored session, `age` seconds old. */
+function stored(root: string, project: string, name: string, lines: object[], age = 0): string {
+  const folder = path(root, 'sessions', project)
+  const file = join(folder, `${name}.jsonl`)
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(file, lines.map((line) => `${JSON.stringify(line)}\n`).join(''))
+  const time = Date.now() / 1000 - age
+  utimesSync(file, time, time)
+  return file
+}
+
+const running = (runtimeId: string) =>
+  vi.waitFor(() => {
+    const info = manager.getSessionRuntime(runtimeId)
+    expect(info).toMatchObject({ status: 'running', sessionPath: expect.any(String) })
+    return info!
+  }, 10_000)
+
+test('the list shows both agents, newest first, under the right projects', async () => {
+  expect(await request('session:list')).toEqual([])
+  const { path: folder, name } = await workspace()
+  const own = sanitizePath(folder)
+  const lines = [header({ cwd: '/srv/shop' }), says('Hello')]
+  stored('vell', own, 'own', lines, 10)
+  stored('vell', '--srv-old--', 'old', [header(), says('Hi')], 30)
+  stored('vell', own, 'empty', [header()])
+  stored('qor', '-code-shop', 'shop', lines, 20)
+  stored('vell', `2026-01-02T03-04-05-678Z_${'a'.repeat(36)}`, 'artifact', lines)
+  symlinkSync(path('vell/sessions', own), path('vell/sessions/--link--'))
+  const list = await request('session:list-all')
+  expect(
+    list.map((entry) => [entry.sessionId, entry.engine, entry.projectPath, entry.projectName]),
+  ).toEqual([
+    ['own', 'vell', folder, name],
+    ['shop', 'qor', '/srv/shop', 'shop'],
+    ['old', 'vell', '/srv/old', 'old'],
+  ])
+  expect(list[0]).toMatchObject({ preview: 'Hello', vellSessionId: 'h', contentState: 'non-empty' })
+  expect((await request('session:get-lineage')).map(({ sessionId }) => sessionId)).toContain(
+    'empty',
+  )
+})
+
+test('a workspace resumes its newest session that is not empty', async () => {
+  const { path: folder } = await workspace()
+  const project = sanitizePath(folder)
+  const wanted = stored('vell', project, 'older', [header(), says('x')], 10)
+  stored('vell', project, 'newer', [header()])
+  expect(await request('session:resume-target', `${folder}/`)).toBe(wanted)
+  expect(await request('session:resume-target', '/nowhere')).toBeNull()
+})
+
+test('a new tab that nobody used takes its file with it, a used one stays', async () => {
+  await workspace()
+  const unused = await running((await request('session:new')).runtimeId)
+  mkdirSync(dirname(unused.sessionPath!), { recursive: true })
+  writeFileSync(unused.sessionPath!, `${JSON.stringify(header())}\n`)
+  expect(await request('session:close-runtime', unused.runtimeId)).toMatchObject({ deleted: true })
+  expect(existsSync(unused.sessionPath!)).toBe(false)
+  expect([captured, forgotten]).toEqual([[unused.sessionPath], [sessionIdOf(unused.sessionPath!)]])
+
+  const { id } = manager.getActiveWorkspace()!
+  const task = await request('session:launch-task', { workspaceId: id, prompt: 'help' })
+  await vi.waitFor(
+    () => expect(manager.getSessionRuntime(task.runtimeId)?.activity).toBe('completed'),
+    10_000,
+  )
+  const closed = await request('session:close-runtime', task.runtimeId)
+  expect(closed).toMatchObject({ deleted: false, empty: false })
+  expect(existsSync(closed?.sessionPath ?? '')).toBe(true)
+})
+
+test('an open session answers for itself and can be deleted for good', async () => {
+  const { path: folder } = await workspace()
+  const file = stored('vell', sanitizePath(folder), 'open', [header({ cwd: folder }), says('One')])
+  await expect(request('session:switch', file, '/other')).rejects.toThrow('does not match')
+  await expect(request('session:switch', join(folder, 'a'))).rejects.toThrow(
+    'sessionPath must point to',
+  )
+  const { runtimeId } = await request('session:switch', file, `${folder}/`)
+  await running(runtimeId)
+  expect((await request('session:get-state'))?.success).toBe(true)
+  expect((await request('session:get-history', '2' as never))?.messages).toMatchObject([
+    { content: 'One' },
+  ])
+  expect((await request('session:get-messages'))?.data?.totalMessageCount).toBe(1)
+  expect((await request('session:set-name', 'Named')).success).toBe(true)
+
+  await request('session:archive', 'open')
+  expect(Object.keys(await request('session:list-archived'))).toEqual(['open'])
+  const deleted = await request('session:delete', file)
+  expect(deleted).toEqual({ ok: true, method: 'unlink', replacementSessionPath: null })
+  expect(existsSync(file)).toBe(false)
+  expect(await request('session:list-archived')).toEqual({})
+  expect(manager.getSessionRuntime(runtimeId)).toBeNull()
+  expect(await request('session:delete', file)).toMatchObject({ ok: true, method: 'trash' })
+})
+
+test.each([
+  ['/x/a.txt', 'sessionPath must point to a .jsonl session file'],
+  ['/x/a.jsonl', 'sessionPath must be inside the Vell sessions directory'],
+  [5 as never, 'sessionPath must be a string'],
+])('%s is not deleted', async (file, message) => {
+  await expect(request('session:delete', file)).rejects.toThrow(message)
+})

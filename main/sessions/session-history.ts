@@ -1,0 +1,57 @@
+import { writeFile } from 'node:fs/promises'
+import { dialog } from 'electron'
+import { t } from '../../shared/i18n'
+import type { AgentMessage, AgentSessionState } from '../../shared/types/agent'
+import type { DialogResult } from '../../shared/types/system'
+import { sessionHistoryToMarkdown } from './history-markdown'
+import { readSessionEntries } from './session-file'
+import { sessionIdOf } from './session-folders'
+import { isRecord } from './session-records'
+
+const MAX_HISTORY_SESSION_BYTES = 128 * 1024 * 1024
+const MAX_NAME_CHARS = 80
+
+/** Every message of a session in the order of its file; null when that can't be read. */
+export async function readHistoryMessages(sessionPath: string): Promise<AgentMessage[] | null> {
+  const entries = await readSessionEntries(sessionPath, MAX_HISTORY_SESSION_BYTES)
+  return (
+    entries?.flatMap(({ type, message }) =>
+      type === 'message' && isRecord(message) ? [message as AgentMessage] : [],
+    ) ?? null
+  )
+}
+
+const withoutReserved = (name: string) => name.replace(/[\\/:*?"<>|]+/g, '-')
+
+export function suggestExportName(title: string, sessionId: string): string {
+  const name = withoutReserved(title).replace(/\s+/g, ' ').trim().slice(0, MAX_NAME_CHARS)
+  return `${name || `session-${withoutReserved(sessionId)}`}.md`
+}
+
+const textOr = (value: unknown, fallback: string) =>
+  typeof value === 'string' && value.trim() ? value : fallback
+
+export async function exportHistory(
+  sessionPath: string,
+  state: AgentSessionState | undefined,
+  projectPath: string | null,
+): Promise<DialogResult<{ path: string }>> {
+  const messages = await readHistoryMessages(sessionPath)
+  if (!messages) return { ok: false, error: t('chat.history.exportUnavailable') }
+  const title = textOr(state?.sessionName, 'Session history')
+  const sessionId = state?.sessionId || sessionIdOf(sessionPath)
+  const exportedAt = new Date().toISOString()
+  const markdown = sessionHistoryToMarkdown(messages, { title, sessionId, projectPath, exportedAt })
+  try {
+    const { canceled, filePath } = await dialog.showSaveDialog({
+      title: t('chat.history.exportDialogTitle'),
+      defaultPath: suggestExportName(title, sessionId),
+      filters: [{ name: t('chat.history.exportFileFilter'), extensions: ['md'] }],
+    })
+    if (canceled || !filePath) return { ok: false, canceled: true }
+    await writeFile(filePath, markdown)
+    return { ok: true, path: filePath }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  }
+}

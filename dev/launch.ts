@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -16,6 +17,8 @@ export interface LaunchOptions {
   env?: NodeJS.ProcessEnv
   /** Takes up what an earlier run left; else everything starts empty. */
   home?: string
+  /** Leaves the home folder to a later run. */
+  keepHome?: boolean
 }
 
 export interface Launched {
@@ -26,9 +29,12 @@ export interface Launched {
   dataDir: string
   /** All that the application printed so far. */
   output(): string
+  /** Quits it and removes what it left, unless a later run wants it. */
+  end(): Promise<void>
 }
 
 const START_TIMEOUT_MS = 40_000
+const QUIT_TIMEOUT_MS = 15_000
 
 /** A home folder of its own: no setting, session or key of the person at work gets in or out. */
 export function createHome(): string {
@@ -101,7 +107,18 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
       await debugAddress(join(dataDir, 'browser'), child),
     )
     const page = await applicationPage(browser)
-    return { page, browser, process: child, home, dataDir, output: () => output }
+    const end = async () => {
+      const exit = once(child, 'exit')
+      if (child.exitCode === null && child.signalCode === null) {
+        child.kill()
+        const deadline = setTimeout(() => child.kill('SIGKILL'), QUIT_TIMEOUT_MS)
+        await exit
+        clearTimeout(deadline)
+      }
+      await browser.close()
+      if (!options.keepHome) rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    }
+    return { page, browser, process: child, home, dataDir, output: () => output, end }
   } catch (error) {
     child.kill('SIGKILL')
     throw new Error(`${error}\nThe application printed:\n${output}`)

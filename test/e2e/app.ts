@@ -1,14 +1,10 @@
-import { once } from 'node:events'
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import type { Locator } from 'playwright-core'
 import { inject, onTestFinished } from 'vitest'
 import { type Launched, type LaunchOptions, launch } from '../../dev/launch'
 import { gone } from '../processes'
 
-export type AppOptions = Omit<LaunchOptions, 'appDir'> & {
-  /** Leaves the home folder for a second run. */
-  keepHome?: boolean
-}
+export type AppOptions = Omit<LaunchOptions, 'appDir'>
 
 export interface App extends Launched {
   /** Presses a button of the dialog that the shell shows over the page. */
@@ -41,24 +37,15 @@ const processesOf = (dataDir: string): number[] =>
 const shellDialog = ({ page }: Launched): Locator => page.locator('dialog[aria-label]')
 
 /** Starts the application for one test, which ends it in any case. */
-export async function openApp({ keepHome, ...options }: AppOptions = {}): Promise<App> {
+export async function openApp(options: AppOptions = {}): Promise<App> {
   const launched = await launch({ ...options, appDir: inject('appDir') })
-  const { process: child, browser, home, dataDir } = launched
-  const ended = once(child, 'exit')
+  const { dataDir } = launched
   let closed: Promise<void> | undefined
 
-  async function end(): Promise<void> {
+  async function close(): Promise<void> {
     const started = processesOf(dataDir)
-    child.kill('SIGTERM')
-    const deadline = setTimeout(() => child.kill('SIGKILL'), 15_000)
-    await ended
-    clearTimeout(deadline)
-    await browser.close()
-    try {
-      await Promise.all([...started, ...processesOf(dataDir)].map((pid) => gone(pid, 5000)))
-    } finally {
-      if (!keepHome) rmSync(home, { recursive: true, force: true, maxRetries: 5 })
-    }
+    await launched.end()
+    await Promise.all([...started, ...processesOf(dataDir)].map((pid) => gone(pid, 5000)))
   }
 
   const app: App = {
@@ -73,7 +60,7 @@ export async function openApp({ keepHome, ...options }: AppOptions = {}): Promis
       await dialog.getByRole('textbox', { name: 'Path' }).press('Enter')
     },
     close() {
-      closed ??= end()
+      closed ??= close()
       return closed
     },
   }

@@ -6,6 +6,7 @@ const electron = fileURLToPath(new URL('./shell/electron.ts', import.meta.url))
 export default defineConfig({
   resolve: { alias: { electron } },
   test: {
+    silent: 'passed-only',
     projects: [
       {
         extends: true,

@@ -1,5 +1,6 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
 import { gitSandbox } from '../../test/git'
@@ -41,19 +42,18 @@ async function openTab(workspaceId: string, script = {}) {
 
 test('of seven tabs the longest idle one stops, keeps its session and revives on use', async () => {
   const { id } = await manager.createWorkspace('a', folder('a'))
-  const tabs = []
-  for (let i = 0; i < 7; i++) tabs.push(await openTab(id))
+  const first = await openTab(id)
+  await manager.promptSessionRuntime(first.runtimeId, 'help')
+  await vi.waitFor(() =>
+    expect(manager.getSessionRuntime(first.runtimeId)?.activity).toBe('completed'),
+  )
+  for (let i = 0; i < 6; i++) await openTab(id)
   const statuses = () => manager.getSessionRuntimes().map(({ status }) => status)
   expect(statuses()).toEqual(['stopped', ...Array(6).fill('running')])
 
-  const [first] = tabs
-  await manager.promptSessionRuntime(tabs[3]?.runtimeId ?? '', 'help')
-  await vi.waitFor(() =>
-    expect(manager.getSessionRuntime(tabs[3]?.runtimeId ?? '')?.activity).toBe('completed'),
-  )
-  manager.setActiveRuntime(id, first?.runtimeId ?? '')
-  const revived = await manager.startSessionRuntime(first?.runtimeId ?? '', options())
-  expect(revived).toMatchObject({ status: 'running', sessionPath: first?.sessionPath })
+  manager.setActiveRuntime(id, first.runtimeId)
+  const revived = await manager.startSessionRuntime(first.runtimeId, options())
+  expect(revived).toMatchObject({ status: 'running', sessionPath: first.sessionPath })
   expect(statuses()).toEqual(['running', 'stopped', ...Array(5).fill('running')])
 })
 
@@ -156,6 +156,7 @@ test('workspaces are there again after a restart, the last one used first', asyn
   const first = await manager.createWorkspace('a', folder('a'))
   const second = await manager.createWorkspace('b', folder('b'))
   expect(await manager.createWorkspace('again', `${first.path}/`)).toBe(first)
+  await sleep(5)
   manager.setActiveWorkspace(second.id)
   await manager.renameWorkspace(second.id, 'bb')
 

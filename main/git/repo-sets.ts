@@ -12,8 +12,6 @@ import { getGuiDataPath } from '../base/data-dir'
 import { inspectGitRepository } from './repository'
 import { gitValue, isMissingRepositoryError } from './run-git'
 
-export { uniqueRepoName } from '../../shared/repo-sets'
-
 const REPO_SETS_FILE = 'repo-sets.json'
 const REPO_SETS_FILE_VERSION = 1
 

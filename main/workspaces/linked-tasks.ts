@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { t } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
+import { uniqueRepoName } from '../../shared/repo-sets'
 import type { LinkedRepoStatus, RepoSet } from '../../shared/types/git'
 import type {
   LinkedTaskMode,
@@ -13,7 +14,7 @@ import {
   checkoutLinkedTask,
   readLinkedRepoStatuses,
 } from '../git/linked-task-checkouts'
-import { inspectRepoFolder, uniqueRepoName } from '../git/repo-sets'
+import { inspectRepoFolder } from '../git/repo-sets'
 import { inspectGitRepository } from '../git/repository'
 import { worktreeBranchName } from '../git/worktrees'
 import { managedWorktreesDir } from './real-path'

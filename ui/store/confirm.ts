@@ -1,3 +1,4 @@
+import { generateId } from './ids'
 import type { Slice } from './store'
 
 export interface ConfirmRequest {
@@ -10,7 +11,7 @@ export interface ConfirmRequest {
 }
 
 export interface ConfirmSlice {
-  confirmRequest: (ConfirmRequest & { resolve: (confirmed: boolean) => void }) | null
+  confirmRequest: (ConfirmRequest & { id: string; resolve: (confirmed: boolean) => void }) | null
   /** Asks the user; a question already shown counts as declined. */
   requestConfirm: (request: ConfirmRequest) => Promise<boolean>
   resolveConfirm: (confirmed: boolean) => void
@@ -20,7 +21,9 @@ export const createConfirmSlice: Slice<ConfirmSlice> = (set, get) => ({
   confirmRequest: null,
   requestConfirm: (request) => {
     get().confirmRequest?.resolve(false)
-    return new Promise((resolve) => set({ confirmRequest: { ...request, resolve } }))
+    return new Promise((resolve) =>
+      set({ confirmRequest: { ...request, id: generateId(), resolve } }),
+    )
   },
   resolveConfirm: (confirmed) => {
     get().confirmRequest?.resolve(confirmed)

@@ -1,4 +1,4 @@
-import { vi } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import type { AgentEvent, AgentMessage, AgentRpcResponse } from '../../shared/types/agent'
 import type { FolderWorkspace, SessionRuntimeInfo } from '../../shared/types/workspace'
 import { type Answers, createFakeBridge, type FakeBridge } from '../../test/fake-bridge'
@@ -65,6 +65,7 @@ export interface OpenStore {
  */
 export async function openStore(answers: Answers = {}): Promise<OpenStore> {
   vi.resetModules()
+  endTimersWithTest()
   const runtimes = new Map([['a', runtime('a')]])
   let active = 'a'
   const shown = () => runtimes.get(active)
@@ -113,4 +114,13 @@ export async function openStore(answers: Answers = {}): Promise<OpenStore> {
       for (let turn = 0; turn < 20; turn++) await new Promise((resolve) => setImmediate(resolve))
     },
   }
+}
+
+/** A refresh that one test's store has planned must not reach the next test's bridge. */
+function endTimersWithTest(): void {
+  const timers = vi.spyOn(globalThis, 'setTimeout')
+  onTestFinished(() => {
+    for (const { value } of timers.mock.results) clearTimeout(value)
+    timers.mockRestore()
+  })
 }

@@ -13,6 +13,13 @@ export interface ContextMenuItem {
   action: () => unknown
 }
 
+export const menuDivider = (id: string): ContextMenuItem => ({
+  id,
+  label: '',
+  divider: true,
+  action() {},
+})
+
 interface ShownMenu {
   x: number
   y: number

@@ -9,7 +9,7 @@ import {
 } from 'lucide-react'
 import { t } from '../i18n'
 import { inBackground } from '../store/failures'
-import type { ContextMenuItem } from './context-menu'
+import { type ContextMenuItem, menuDivider } from './context-menu'
 
 const SEARCH_PAGE = 'https://duckduckgo.com/'
 
@@ -17,7 +17,6 @@ export const getSelectedText = (): string => window.getSelection()?.toString() ?
 
 const write = (text: string) => inBackground(navigator.clipboard.writeText(text))
 const openExternal = (url: string) => inBackground(window.vellDesktop.system.openExternal(url))
-const divider = (id: string): ContextMenuItem => ({ id, label: '', divider: true, action() {} })
 
 export function buildDefaultContextMenu(): ContextMenuItem[] {
   const selection = getSelectedText()
@@ -36,10 +35,7 @@ export function buildDefaultContextMenu(): ContextMenuItem[] {
       icon: <Scissors />,
       shortcut: t('contextMenu.shortcuts.cut'),
       disabled: !selection,
-      action: () => {
-        write(selection)
-        document.execCommand('delete')
-      },
+      action: () => inBackground(cut(selection)),
     },
     {
       id: 'paste',
@@ -48,7 +44,7 @@ export function buildDefaultContextMenu(): ContextMenuItem[] {
       shortcut: t('contextMenu.shortcuts.paste'),
       action: () => inBackground(paste()),
     },
-    divider('default-rule'),
+    menuDivider('default-rule'),
     {
       id: 'select-all',
       label: t('common.selectAll'),
@@ -66,16 +62,17 @@ export function buildDefaultContextMenu(): ContextMenuItem[] {
   ]
 }
 
+/** Nothing is deleted that the clipboard doesn't have. */
+async function cut(selection: string): Promise<void> {
+  await navigator.clipboard.writeText(selection)
+  if (getSelectedText() === selection) document.execCommand('delete')
+}
+
 /** By then the menu is gone, and the focus is back where it was. */
 async function paste(): Promise<void> {
   const text = await navigator.clipboard.readText()
-  const field = document.activeElement
-  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
-    field.setRangeText(text, field.selectionStart ?? 0, field.selectionEnd ?? 0, 'end')
-    field.dispatchEvent(new Event('input', { bubbles: true }))
-  } else {
-    document.execCommand('insertText', false, text)
-  }
+  // As typed: the field's owner hears of it, it can be undone, and a read-only field stays as it is.
+  document.execCommand('insertText', false, text)
 }
 
 /** For a code block or inline code. */
@@ -127,7 +124,7 @@ export function buildMessageContextMenu(
       icon: <StickyNote />,
       action: () => onAddToNotes(selection || content),
     },
-    divider('message-rule'),
+    menuDivider('message-rule'),
     ...buildDefaultContextMenu(),
   ]
 }
@@ -146,7 +143,7 @@ export function buildLinkContextMenu(url: string): ContextMenuItem[] {
       icon: <Copy />,
       action: () => write(url),
     },
-    divider('link-rule'),
+    menuDivider('link-rule'),
     ...buildDefaultContextMenu(),
   ]
 }

@@ -1,0 +1,104 @@
+import './dialog.css'
+import { EyeOff, X } from 'lucide-react'
+import { type ReactNode, useId, useRef } from 'react'
+import { useTranslation } from '../i18n'
+import { keepTabInside, useModalFocus } from './modal-focus'
+
+/** Covers the window. Hidden, it keeps all that was typed into it. */
+export function DialogOverlay({
+  children,
+  hidden = false,
+  onBackdrop,
+}: {
+  children: ReactNode
+  hidden?: boolean
+  onBackdrop: () => void
+}) {
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the dialogs have keys of their own
+    // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer
+    <div
+      className="dialog-overlay"
+      hidden={hidden}
+      onClick={({ target, currentTarget }) => {
+        if (target === currentTarget) onBackdrop()
+      }}
+    >
+      {children}
+    </div>
+  )
+}
+
+export function DialogBox({
+  prompt,
+  children,
+  onCancel,
+  hide,
+  wide = false,
+  hidden = false,
+}: {
+  /** Its first line is the heading. */
+  prompt: string
+  children: ReactNode
+  onCancel: () => void
+  hide?: { title: string; run: () => void }
+  wide?: boolean
+  hidden?: boolean
+}) {
+  const { t } = useTranslation()
+  const box = useRef<HTMLDialogElement>(null)
+  const headingId = useId()
+  useModalFocus(box, !hidden)
+  const { heading, body } = splitPromptText(prompt)
+  return (
+    <dialog
+      ref={box}
+      open
+      className={`dialog-box${wide ? ' dialog-wide' : ''}`}
+      aria-modal="true"
+      aria-labelledby={headingId}
+      tabIndex={-1}
+      onKeyDown={keepTabInside}
+    >
+      <header>
+        <h2 id={headingId}>{heading}</h2>
+        {hide && (
+          <button
+            type="button"
+            className="icon"
+            title={hide.title}
+            aria-label={hide.title}
+            onClick={hide.run}
+          >
+            <EyeOff />
+          </button>
+        )}
+        <button
+          type="button"
+          className="icon"
+          title={t('common.cancel')}
+          aria-label={t('common.cancel')}
+          onClick={onCancel}
+        >
+          <X />
+        </button>
+      </header>
+      <div className="dialog-body">
+        <PromptBody text={body} />
+        {children}
+      </div>
+    </dialog>
+  )
+}
+
+/** A paragraph that keeps its line breaks. */
+export function PromptBody({ text }: { text: string | undefined }) {
+  return text ? <p className="dialog-text">{text}</p> : null
+}
+
+export function splitPromptText(text: string): { heading: string; body: string } {
+  const trimmed = text.trim()
+  const end = trimmed.indexOf('\n')
+  if (end < 0) return { heading: trimmed, body: '' }
+  return { heading: trimmed.slice(0, end).trim(), body: trimmed.slice(end).trim() }
+}

@@ -1,0 +1,59 @@
+import { type KeyboardEvent, type RefObject, useEffect } from 'react'
+
+const FOCUSABLE = 'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled'
+
+/** Where the focus was before the first layer opened. */
+let outside: Element | null = null
+const lastInside = new WeakMap<Element, HTMLElement>()
+
+/** The layer that the user deals with: later ones lie above earlier ones. */
+export const topLayer = (): HTMLElement | undefined =>
+  [...document.querySelectorAll<HTMLElement>('[aria-modal="true"], .context-menu')]
+    .filter((layer) => layer.checkVisibility())
+    .at(-1)
+
+function focusTopLayer(): void {
+  const layer = topLayer()
+  const target = layer
+    ? (lastInside.get(layer) ?? layer.querySelector<HTMLElement>('[data-autofocus]') ?? layer)
+    : outside
+  if (target instanceof HTMLElement) target.focus({ preventScroll: true })
+}
+
+/**
+ * Keeps the focus in an element with `aria-modal` and a `tabIndex` while it is shown. It starts at
+ * what is marked `data-autofocus`, else at the layer itself, so that a key meant for something else
+ * answers nothing. A layer that is hidden and shown again has it where it was.
+ */
+export function useModalFocus(layer: RefObject<HTMLElement | null>, isShown = true): void {
+  useEffect(() => {
+    const element = layer.current
+    if (!isShown || !element) return
+    const remember = ({ target }: FocusEvent) => lastInside.set(element, target as HTMLElement)
+    element.addEventListener('focusin', remember)
+    const before = document.activeElement
+    if (!before?.closest('[aria-modal="true"]')) outside ??= before
+    if (topLayer() === element) focusTopLayer()
+    return () => {
+      element.removeEventListener('focusin', remember)
+      const { activeElement, body } = document
+      // Whoever took the focus meanwhile keeps it.
+      if (activeElement === body || element.contains(activeElement)) focusTopLayer()
+      if (!topLayer()) outside = null
+    }
+  }, [layer, isShown])
+}
+
+/** Tab goes round inside the layer that it is pressed in. */
+export function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Tab' || event.defaultPrevented) return
+  const layer = event.currentTarget
+  const stops = [...layer.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (element) => element.tabIndex >= 0 && element.checkVisibility(),
+  )
+  const [edge, other] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
+  const { activeElement } = document
+  if (activeElement !== edge && !(event.shiftKey && activeElement === layer)) return
+  event.preventDefault()
+  other?.focus()
+}

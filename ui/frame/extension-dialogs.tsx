@@ -1,0 +1,228 @@
+import './extension-dialogs.css'
+import { CircleQuestionMark, Eye } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { ExtensionUiRequest } from '../../shared/types/agent'
+import { DialogBox, DialogOverlay, PromptBody, splitPromptText } from '../controls/dialog'
+import { topLayer } from '../controls/modal-focus'
+import { useTranslation } from '../i18n'
+import { isImeComposing } from '../shortcuts'
+import { useAppStore } from '../store'
+import { NotifyToast } from './notify-toast'
+
+/** By its place on the keyboard, whatever its layout. */
+const DIALOG_TOGGLE_CODE = 'KeyO'
+const DIALOG_TOGGLE_LABEL = 'Alt+O'
+
+/** What an agent's extension asks; to hide the question is not to answer it. */
+export function ExtensionUiDialog() {
+  const request = useAppStore((state) => state.extensionUiRequest)
+  const notification = useAppStore((state) => state.extensionNotify)
+  const dismissNotification = useAppStore((state) => state.dismissExtensionNotify)
+  const [hiddenId, setHiddenId] = useState<string | null>(null)
+  const id = request?.id
+  const isHidden = id !== undefined && id === hiddenId
+
+  useEffect(() => {
+    if (id === undefined) return
+    // Ahead of the focused element; those who come later leave a handled key alone.
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (isImeComposing(event)) return
+      const isEscape = event.key === 'Escape' && !isHidden && isOnTop()
+      if (!isEscape && !isDialogToggleKey(event)) return
+      event.preventDefault()
+      setHiddenId(isHidden ? null : id)
+    }
+    window.addEventListener('keydown', onKeyDown, { capture: true })
+    return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
+  }, [id, isHidden])
+
+  return (
+    <>
+      {notification && (
+        <NotifyToast
+          key={notification.id}
+          notification={notification}
+          onDismiss={dismissNotification}
+        />
+      )}
+      {request && (
+        <RequestDialog
+          key={request.id}
+          request={request}
+          hidden={isHidden}
+          onHide={() => setHiddenId(request.id)}
+        />
+      )}
+      {isHidden && <HiddenPromptPill onShow={() => setHiddenId(null)} />}
+    </>
+  )
+}
+
+/** An Escape belongs to what lies above: a confirmation, the palette or a menu. */
+const isOnTop = () => topLayer()?.closest('.extension-dialog') != null
+
+export const isDialogToggleKey = (
+  event: Pick<KeyboardEvent, 'code' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>,
+): boolean =>
+  event.code === DIALOG_TOGGLE_CODE &&
+  event.altKey &&
+  !event.ctrlKey &&
+  !event.metaKey &&
+  !event.shiftKey
+
+function HiddenPromptPill({ onShow }: { onShow: () => void }) {
+  const { t } = useTranslation()
+  return (
+    <button type="button" className="hidden-prompt-pill" onClick={onShow}>
+      <Eye />
+      {t('chat.extensionUi.waitingForAnswer')}
+      <span className="small muted">
+        {t('chat.extensionUi.showWithShortcut', { shortcut: DIALOG_TOGGLE_LABEL })}
+      </span>
+    </button>
+  )
+}
+
+const FALLBACK_TITLES = {
+  select: 'chat.extensionUi.selectFallbackTitle',
+  confirm: 'common.confirm',
+  input: 'chat.extensionUi.inputFallbackTitle',
+  editor: 'chat.extensionUi.editFallbackTitle',
+} as const
+
+const FORMS = { select: SelectForm, confirm: ConfirmForm, input: InputForm, editor: EditorForm }
+
+interface FormProps {
+  request: ExtensionUiRequest
+  onAnswer: (answer: { value?: string; confirmed?: boolean }) => void
+  onCancel: () => void
+}
+
+function RequestDialog({
+  request,
+  hidden,
+  onHide,
+}: {
+  request: ExtensionUiRequest
+  hidden: boolean
+  onHide: () => void
+}) {
+  const { t } = useTranslation()
+  const respond = useAppStore((state) => state.respondExtensionUi)
+  const dismiss = useAppStore((state) => state.dismissExtensionUi)
+  const method = request.method as keyof typeof FORMS
+  const Form = FORMS[method]
+  return (
+    <div className="extension-dialog">
+      <DialogOverlay hidden={hidden} onBackdrop={onHide}>
+        <DialogBox
+          prompt={request.title ?? t(FALLBACK_TITLES[method])}
+          onCancel={dismiss}
+          hide={{
+            title: t('chat.extensionUi.hideForNowWithShortcut', { shortcut: DIALOG_TOGGLE_LABEL }),
+            run: onHide,
+          }}
+          wide={method === 'editor'}
+          hidden={hidden}
+        >
+          <Form
+            request={request}
+            onAnswer={(answer) => respond(request.id, answer)}
+            onCancel={dismiss}
+          />
+        </DialogBox>
+      </DialogOverlay>
+    </div>
+  )
+}
+
+function SelectForm({ request: { options = [] }, onAnswer }: FormProps) {
+  return (
+    <div className="extension-options">
+      {options.map((option, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the options of a request never change
+        <button key={place} type="button" onClick={() => onAnswer({ value: option })}>
+          <CircleQuestionMark />
+          {option}
+        </button>
+      ))}
+    </div>
+  )
+}
+
+function ConfirmForm({ request: { message }, onAnswer }: FormProps) {
+  const { t } = useTranslation()
+  return (
+    <>
+      <PromptBody text={message} />
+      <div className="dialog-actions">
+        <button type="button" onClick={() => onAnswer({ confirmed: false })}>
+          {t('common.cancel')}
+        </button>
+        <button type="button" className="primary" onClick={() => onAnswer({ confirmed: true })}>
+          {t('common.confirm')}
+        </button>
+      </div>
+    </>
+  )
+}
+
+function InputForm({ request: { title, placeholder }, onAnswer, onCancel }: FormProps) {
+  const { t } = useTranslation()
+  const [value, setValue] = useState('')
+  const submit = () => onAnswer({ value })
+  return (
+    <>
+      <input
+        type="text"
+        data-autofocus
+        aria-label={splitPromptText(title ?? t(FALLBACK_TITLES.input)).heading}
+        placeholder={placeholder}
+        value={value}
+        onChange={(event) => setValue(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || isImeComposing(event.nativeEvent)) return
+          event.preventDefault()
+          submit()
+        }}
+      />
+      <TextActions submitLabel={t('common.submit')} onSubmit={submit} onCancel={onCancel} />
+    </>
+  )
+}
+
+function EditorForm({ request: { title, prefill }, onAnswer, onCancel }: FormProps) {
+  const { t } = useTranslation()
+  const [value, setValue] = useState(prefill ?? '')
+  return (
+    <>
+      <textarea
+        className="mono"
+        rows={12}
+        data-autofocus
+        aria-label={splitPromptText(title ?? t(FALLBACK_TITLES.editor)).heading}
+        value={value}
+        onChange={(event) => setValue(event.target.value)}
+      />
+      <TextActions
+        submitLabel={t('common.save')}
+        onSubmit={() => onAnswer({ value })}
+        onCancel={onCancel}
+      />
+    </>
+  )
+}
+
+function TextActions(props: { submitLabel: string; onSubmit: () => void; onCancel: () => void }) {
+  const { t } = useTranslation()
+  return (
+    <div className="dialog-actions">
+      <button type="button" onClick={props.onCancel}>
+        {t('common.cancel')}
+      </button>
+      <button type="button" className="primary" onClick={props.onSubmit}>
+        {props.submitLabel}
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,36 @@
+import { CircleAlert, X } from 'lucide-react'
+import { useEffect } from 'react'
+import type { ExtensionUiRequest } from '../../shared/types/agent'
+import { useTranslation } from '../i18n'
+
+const NOTIFY_TOAST_TIMEOUT_MS = 5000
+
+export function NotifyToast({
+  notification: { message, notifyType },
+  onDismiss,
+}: {
+  notification: ExtensionUiRequest
+  onDismiss: () => void
+}) {
+  const { t } = useTranslation()
+  useEffect(() => {
+    const timer = setTimeout(onDismiss, NOTIFY_TOAST_TIMEOUT_MS)
+    return () => clearTimeout(timer)
+  }, [onDismiss])
+  const tone = notifyType === 'warning' || notifyType === 'error' ? notifyType : ''
+  return (
+    <div className={`card notify-toast ${tone}`} role="status">
+      <CircleAlert />
+      <p>{message ?? t('chat.extensionUi.notificationFallback')}</p>
+      <button
+        type="button"
+        className="icon"
+        title={t('common.dismiss')}
+        aria-label={t('common.dismiss')}
+        onClick={onDismiss}
+      >
+        <X />
+      </button>
+    </div>
+  )
+}

@@ -96,19 +96,23 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
       await pendingStart.run
     },
     stopVell: async () => {
+      const isCurrent = whileInWorkspace(get)
       try {
-        set(agentOfStatus(await window.vellDesktop.vell.stop()))
+        const status = await window.vellDesktop.vell.stop()
+        if (isCurrent()) set(agentOfStatus(status))
       } catch (error) {
-        fail(error)
+        if (isCurrent()) fail(error)
       }
     },
     restartVell: async (options) => {
+      const isCurrent = whileInWorkspace(get)
       try {
         const status = await window.vellDesktop.vell.restart(options)
+        if (!isCurrent()) return
         set(agentOfStatus(status))
-        if (status.status === 'running') await refreshSession(() => true)
+        if (status.status === 'running') await refreshSession(isCurrent)
       } catch (error) {
-        fail(error)
+        if (isCurrent()) fail(error)
       }
     },
     openLastSession: async () => {

@@ -6,6 +6,10 @@ export function refusalText(reason: string): string {
   return t('store.messages.error', { detail: reason || t('store.messages.unknownError') })
 }
 
+const ID_ENDING = '-prompt-refusal'
+
+export const isRefusalNotice = ({ id }: ChatMessage): boolean => id.endsWith(ID_ENDING)
+
 /** Adds why the agent refused the prompt that main sent it, if it did. */
 export function withPromptRefusal(
   messages: ChatMessage[],
@@ -15,7 +19,7 @@ export function withPromptRefusal(
   return [
     ...messages,
     {
-      id: `${runtime.runtimeId}-prompt-refusal`,
+      id: runtime.runtimeId + ID_ENDING,
       role: 'system',
       content: refusalText(runtime.promptRefusal),
       timestamp: Date.now(),

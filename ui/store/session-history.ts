@@ -6,7 +6,7 @@ import { t } from '../i18n'
 import { notice } from './chat'
 import { beginHistoryLoad } from './history-loads'
 import { whileShown } from './navigation'
-import { withPromptRefusal } from './prompt-refusal'
+import { isRefusalNotice, withPromptRefusal } from './prompt-refusal'
 import { scheduleSessionListRefresh } from './session-list'
 import type { GetStore, SetStore } from './store'
 import { enqueueSessionStep } from './switch-session'
@@ -44,7 +44,8 @@ export async function loadHistory(
         if (!isStreaming) void enqueueAttachBackfill(set, get)
         return
       }
-      const known = keepIdentities([...truncationNotice(history), ...parsed], before)
+      const loaded = [...truncationNotice(history), ...parsed]
+      const known = [...keepIdentities(loaded, before), ...latestNotices(before, parsed)]
       const live = isStreaming && reattachedMidTurn ? markUnansweredToolCallsRunning(known) : known
       set({
         messages: withPromptRefusal(live, runtimeId ? sessionRuntimes[runtimeId] : undefined),
@@ -92,6 +93,18 @@ function truncationNotice(history: AgentMessagesData): ChatMessage[] {
   const total = history.totalMessageCount ?? shown
   const text = t('store.messages.truncatedHistory', { count: shown, total })
   return [notice(text, { historyTruncation: { shown, total } })]
+}
+
+/** No history holds what the page itself told last, such as why the turn failed. */
+function latestNotices(before: ChatMessage[], loaded: ChatMessage[]): ChatMessage[] {
+  const latest = loaded.at(-1)?.timestamp ?? 0
+  return before.filter(
+    (message) =>
+      message.role === 'system' &&
+      message.timestamp > latest &&
+      !message.historyTruncation &&
+      !isRefusalNotice(message),
+  )
 }
 
 /** Rows that were shown before keep their ids, and unchanged ones stay the very same. */

@@ -87,6 +87,15 @@ describe('history', () => {
     for (const [index, message] of before.entries()) expect(get().messages[index]).toBe(message)
   })
 
+  test('leaves what the page told last, and tells a refusal once', async () => {
+    const { get, set, contents } = await openStore()
+    set({ sessionRuntimes: { a: runtime('a', { promptRefusal: 'busy' }) } })
+    get().addMessage({ id: '1', role: 'system', content: 'kept', timestamp: Date.now() })
+    await get().reloadActiveSession()
+    await get().reloadActiveSession()
+    expect(contents()).toEqual(['assistant: history of a', 'system: kept', 'system: Error: busy'])
+  })
+
   test('one cut short says so', async () => {
     const { get } = await openStore({
       'session:get-messages': () =>

@@ -34,18 +34,12 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
       setTrayEnabled: (enabled) => tray.setEnabled(enabled),
       applyDictationShortcut: (binding) => globalDictationShortcut.apply(binding),
     }),
+  registerPermissionRulesHandlers,
   ({ workspaceManager }) => registerWorkspaceHandlers({ workspaceManager }),
+  registerFileHandlers,
   ({ approvedAttachmentPaths }) => registerSystemHandlers(approvedAttachmentPaths),
   registerUpdateHandlers,
   registerAskUserHandlers,
-  ({ workspaceManager, getActiveVell }) =>
-    registerSessionHandlers({
-      workspaceManager,
-      getActiveVell,
-      archivedSessions: new ArchivedSessionsManager(),
-    }),
-  registerFileHandlers,
-  registerPermissionRulesHandlers,
 ]
 
 /** Makes everything that the page may ask answerable; called once, before it loads. */

@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+import { type MarkdownDocument, parseDocument } from './document'
+
+const PIECES = [
+  'Some *words* and `code`.\n\n',
+  'Costs $$5 and $$10\nand more',
+  '\n',
+  '\n\n',
+  '- item\n',
+  '- item\n\n  more of it\n\n',
+  '2. second\n',
+  '1',
+  '> quote\n',
+  '```ts\nconst a = 1\n\nconst b = 2\n```\n\n',
+  '```\n',
+  '$$\nx^2\n$$\n\n',
+  '$$ a +\nb $$\n',
+  '$$\n',
+  '$$ a\n',
+  '\\[\n',
+  '\\]\n',
+  '\\(x\\) ',
+  'x\n',
+  '    indented\n',
+  '| a | b |\n| - | - |\n| 1 | 2 |\n',
+  '# Title\n',
+  '---\n',
+  '-',
+  '===\n',
+  '<!-- note\n\n',
+  '-->\n',
+  '<b>bold</b>\n',
+]
+const DEFINITIONS = ['[a]: https://example.com\n', '[a] and [^1]\n', '[^1]: note\n\n']
+
+/** The same numbers at every run. */
+function randomNumbers(seed: number) {
+  let state = seed
+  return (below: number) => {
+    state = (state * 1103515245 + 12345) % 2 ** 31
+    return Math.floor((state / 2 ** 31) * below)
+  }
+}
+
+const withoutPlaces = (blocks: unknown) =>
+  JSON.stringify(blocks, (key, value) => (key === 'position' ? undefined : value))
+
+test('a text that grows bit by bit reads like the whole', () => {
+  for (let seed = 1; seed <= 150; seed++) {
+    const random = randomNumbers(seed)
+    const pieces = seed % 5 ? PIECES : [...PIECES, ...DEFINITIONS]
+    const text = Array.from({ length: 14 }, () => pieces[random(pieces.length)]).join('')
+    let grown: MarkdownDocument | undefined
+    for (let end = 0; end < text.length; ) {
+      end = Math.min(text.length, end + 1 + random(12))
+      grown = parseDocument(text.slice(0, end), false, grown)
+    }
+    const whole = parseDocument(text, false)
+    expect(withoutPlaces(grown?.blocks), JSON.stringify(text)).toBe(withoutPlaces(whole.blocks))
+  }
+})
+
+test('what is read stays as it is while the text grows', () => {
+  const paragraph = 'A paragraph with $$x$$ in it.\n\n- a list\n\n'
+  let grown = parseDocument(paragraph.repeat(50), false)
+  const first = grown.blocks[0]
+  grown = parseDocument(`${grown.content}Next`, false, grown)
+  expect(grown.blocks[0]).toBe(first)
+  expect(grown.content.length - grown.settledLength).toBeLessThan(2 * paragraph.length)
+})
+
+test('another text starts anew', () => {
+  const old = parseDocument('One\n\nTwo\n\nThree\n\n', false)
+  const { blocks } = parseDocument('Une\n\nTwo\n\nThree\n\nFour', false, old)
+  expect(withoutPlaces(blocks)).toContain('Une')
+})

@@ -1,0 +1,89 @@
+import type { Root, RootContent } from 'mdast'
+import { EXIT, visitParents } from 'unist-util-visit-parents'
+import { type ParsedMarkdown, parseWithMath } from './normalize-math'
+import { endOf, startOf } from './parse'
+import { placeMath } from './place-math'
+
+const DANGLING_LATEX_OPENER = /\\[([]\s*$/
+
+/** A parsed text, its blocks ready to be drawn one by one. */
+export interface MarkdownDocument {
+  content: string
+  singleDollarMath: boolean
+  blocks: RootContent[][]
+  /** So many blocks, made from so much text, stay as they are whatever is added at the end. */
+  settledBlocks: number
+  settledLength: number
+}
+
+/**
+ * Parses a text anew or, when it continues the text of `previous`, from its last blocks on. Settled
+ * blocks are then the same objects as before, so that their views need no new drawing.
+ */
+export function parseDocument(
+  content: string,
+  singleDollarMath: boolean,
+  previous?: MarkdownDocument,
+): MarkdownDocument {
+  const continues =
+    previous?.singleDollarMath === singleDollarMath &&
+    content.startsWith(previous.content.slice(0, previous.settledLength))
+  const from = continues ? previous.settledLength : 0
+  const settled = continues ? previous.blocks.slice(0, previous.settledBlocks) : []
+
+  const parsed = parseWithMath(content.slice(from), singleDollarMath)
+  const { tree, text, toSource } = parsed
+  const document = { content, singleDollarMath }
+  if (hasDefinitions(tree)) {
+    // Links and footnotes anywhere in the text may refer to them.
+    if (from > 0) return parseDocument(content, singleDollarMath)
+    placeMath(tree, text)
+    return { ...document, blocks: [tree.children], settledBlocks: 0, settledLength: 0 }
+  }
+
+  const cut = lastSettledCut(parsed)
+  placeMath(tree, text)
+  const cutAt = cut && toSource(lineStart(text, startOf(tree.children[cut]!)))
+  return {
+    ...document,
+    blocks: [...settled, ...tree.children.map((block) => [block])],
+    settledBlocks: settled.length + cut,
+    settledLength: from + cutAt,
+  }
+}
+
+function hasDefinitions(tree: Root): boolean {
+  let found = false
+  visitParents(tree, ['definition', 'footnoteDefinition'], () => {
+    found = true
+    return EXIT
+  })
+  return found
+}
+
+/** How many of the first blocks no later text can change. */
+function lastSettledCut({ tree, text, toSource, openFence }: ParsedMarkdown): number {
+  for (let index = tree.children.length - 1; index > 0; index--) {
+    const before = tree.children[index - 1]!
+    const start = lineStart(text, startOf(tree.children[index]!))
+    const isFirstLineWhole = text.includes('\n', start)
+    const gap = text.slice(endOf(before), start)
+    const isAfterBlankLine = gap.indexOf('\n') !== gap.lastIndexOf('\n')
+    if (
+      isFirstLineWhole &&
+      isAfterBlankLine &&
+      toSource(start) <= openFence &&
+      !isIndentedCode(before, text) &&
+      !DANGLING_LATEX_OPENER.test(text.slice(startOf(before), endOf(before)))
+    ) {
+      return index
+    }
+  }
+  return 0
+}
+
+/** The parser reads some blocks differently right after one. */
+const isIndentedCode = (node: RootContent, text: string) =>
+  node.type === 'code' && !'`~'.includes(text.charAt(startOf(node)))
+
+const lineStart = (text: string, offset: number) => text.lastIndexOf('\n', offset - 1) + 1

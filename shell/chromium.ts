@@ -53,6 +53,16 @@ export function findChromium(env: NodeJS.ProcessEnv = process.env): string | und
 export const hasDisplay = (env: NodeJS.ProcessEnv = process.env): boolean =>
   process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
 
+const OFF = [
+  'GlobalMediaControls',
+  'MediaRouter',
+  'OptimizationHints',
+  'Translate',
+  // Previews are local files to us, and those may ask any server.
+  'AutoupgradeMixedContent',
+  'LocalNetworkAccessChecks',
+]
+
 const QUIET = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -64,7 +74,7 @@ const QUIET = [
   '--disable-extensions',
   '--disable-search-engine-choice-screen',
   '--disable-sync',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
+  `--disable-features=${OFF.join(',')}`,
   '--hide-crash-restore-bubble',
   '--password-store=basic',
   '--use-mock-keychain',

@@ -37,6 +37,7 @@ export type FromPage =
   | { type: 'accelerator'; index: number }
   | { type: 'open-window'; url: string; frameName: string; features: string }
   | { type: 'focus'; focused: boolean }
+  | { type: 'visibility'; visible: boolean }
   | { type: 'notification'; id: number; event: 'click' | 'close' | 'show' }
 
 export interface Accelerator {

@@ -3,6 +3,7 @@ import type { BrowserWindowConstructorOptions, BrowserWindow as ElectronWindow }
 import { browser } from './browser'
 import { allows } from './events'
 import { menuAccelerators } from './menu'
+import type { FromPage } from './messages'
 import { pages, servePageFolder } from './network'
 import { PageContents } from './web-contents'
 
@@ -64,6 +65,9 @@ export class BrowserWindow
     for (const event of ['focus', 'blur'] as const) {
       this.webContents.on(event, () => this.emit(event))
     }
+    this.webContents.on('shell-message', (message: FromPage) => {
+      if (message.type === 'visibility') this.onVisibility(message.visible)
+    })
     const { width = 800, height = 600, backgroundColor } = options
     void this.setBounds({ width, height })
     if (backgroundColor) this.paintBackground(backgroundColor)
@@ -102,11 +106,19 @@ export class BrowserWindow
   }
 
   show(): void {
-    if (!this.visible) {
-      this.visible = true
-      if (this.state === 'minimized') this.restore()
-    }
+    this.visible = true
+    void this.bringBack()
     this.emit('show')
+  }
+
+  /** Not every desktop lets the page know that its window was minimised, so the browser is asked. */
+  private async bringBack(): Promise<void> {
+    try {
+      const { bounds } = await this.webContents.command('Browser.getWindowForTarget', {})
+      if (bounds.windowState === 'minimized') this.restore()
+    } catch {
+      // A window that closes meanwhile stays away.
+    }
   }
 
   /** Nothing here hides a window whole; a minimised one is as far away as it gets. */
@@ -196,6 +208,13 @@ export class BrowserWindow
     this.webContents.destroy()
     this.emit('closed')
     lifecycle.emit('window-closed')
+  }
+
+  /** The user minimises and restores too, and the browser tells it by what the page sees. */
+  private onVisibility(visible: boolean): void {
+    if (visible === (this.state !== 'minimized')) return
+    this.state = visible ? 'normal' : 'minimized'
+    this.emit(visible ? 'restore' : 'minimize')
   }
 
   private setState(state: State): void {

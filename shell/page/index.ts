@@ -36,6 +36,9 @@ for (const type of ['focus', 'blur'] as const) {
     if (event.target === window) send({ type: 'focus', focused: type === 'focus' })
   })
 }
+document.addEventListener('visibilitychange', () =>
+  send({ type: 'visibility', visible: document.visibilityState === 'visible' }),
+)
 // A close asks the application first: only a page with this listener lets it answer.
 addEventListener('beforeunload', (event) => event.preventDefault())
 

@@ -36,6 +36,9 @@ export interface ComposerSlice {
   setComposerAssignee: (assignee: ComposerAssignee | null) => void
   setNotePickerOpen: (open: boolean) => void
   requestModelSelectorOpen: () => void
+  requestComposerFocus: () => void
+  /** The composer has the focus, or the user has taken it elsewhere. */
+  clearComposerFocusRequest: () => void
 }
 
 export const createComposerSlice: Slice<ComposerSlice> = (set, get) => ({
@@ -84,6 +87,8 @@ export const createComposerSlice: Slice<ComposerSlice> = (set, get) => ({
   setComposerAssignee: (composerAssignee) => set({ composerAssignee }),
   setNotePickerOpen: (notePickerOpen) => set({ notePickerOpen }),
   requestModelSelectorOpen: () => set({ modelPickerOpen: true }),
+  requestComposerFocus: () => set({ composerFocusRequested: true }),
+  clearComposerFocusRequest: () => set({ composerFocusRequested: false }),
 })
 
 function workspaceExists({ workspaces }: AppStore, workspaceId: string): boolean {

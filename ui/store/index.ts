@@ -3,6 +3,7 @@ import { createAgentSlice } from './agent'
 import { createAgentEventsSlice } from './agent-events'
 import { createAgentSettingsSlice } from './agent-settings'
 import { createAgentUiSlice } from './agent-ui'
+import { createAttachmentsSlice } from './attachments'
 import { createChatSlice } from './chat'
 import { createComposerSlice } from './composer'
 import { createConfirmSlice } from './confirm'
@@ -42,6 +43,7 @@ export const useAppStore = create<AppStore>()((merge, get) => {
     ...createAgentEventsSlice(set, get),
     ...createAgentSettingsSlice(set, get),
     ...createAgentUiSlice(set, get),
+    ...createAttachmentsSlice(set, get),
     ...createChatSlice(set, get),
     ...createComposerSlice(set, get),
     ...createConfirmSlice(set, get),

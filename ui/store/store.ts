@@ -2,6 +2,7 @@ import type { AgentSlice } from './agent'
 import type { AgentEventsSlice } from './agent-events'
 import type { AgentSettingsSlice } from './agent-settings'
 import type { AgentUiSlice } from './agent-ui'
+import type { AttachmentsSlice } from './attachments'
 import type { ChatSlice } from './chat'
 import type { ComposerSlice } from './composer'
 import type { ConfirmSlice } from './confirm'
@@ -32,6 +33,7 @@ export type AppStore = Readonly<
     AgentEventsSlice &
     AgentSettingsSlice &
     AgentUiSlice &
+    AttachmentsSlice &
     ChatSlice &
     ComposerSlice &
     ConfirmSlice &

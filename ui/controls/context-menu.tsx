@@ -20,6 +20,8 @@ export const menuDivider = (id: string): ContextMenuItem => ({
   action() {},
 })
 
+type PointerField = 'clientX' | 'clientY' | 'preventDefault' | 'stopPropagation'
+
 interface ShownMenu {
   x: number
   y: number
@@ -36,7 +38,7 @@ export function useContextMenu() {
   const [shown, setShown] = useState<ShownMenu | null>(null)
   const focusBefore = useRef<Element | null>(null)
 
-  const show = useCallback((event: MouseEvent, items: ContextMenuItem[]) => {
+  const show = useCallback((event: Pick<MouseEvent, PointerField>, items: ContextMenuItem[]) => {
     event.preventDefault()
     event.stopPropagation()
     // A second right-click finds the focus in the menu itself.

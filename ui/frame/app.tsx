@@ -1,30 +1,125 @@
 import './app.css'
+import { FolderOpen } from 'lucide-react'
+import { useEffect } from 'react'
+import { useContextMenu } from '../controls/context-menu'
+import { buildDefaultContextMenu, getSelectedText } from '../controls/text-menus'
+import { useTranslation } from '../i18n'
+import { CommandPalette } from '../palette/command-palette'
 import { useAppStore } from '../store'
-import { useInitialize, useMenuActions, useVellEvents } from '../store/subscriptions'
+import { useInitialize, useVellEvents } from '../store/subscriptions'
+import { useGlobalWorkflowOpen } from '../store/visibility'
+import { runMenuAction } from './actions'
+import { AppConfirmDialog } from './app-confirm-dialog'
+import { handleAppShortcut, handleAppShortcutAfterTarget } from './app-shortcuts'
+import { TeamPackageBanner, UpdateBanner } from './banners'
+import { ExtensionUiDialog } from './extension-dialogs'
+import { useFolderDrop } from './folder-drop'
 import { VIEWS } from './views'
+import { emitVoiceShortcut, handleAppShortcutRelease, releasePushToTalk } from './voice-shortcut'
 
 export function App() {
   useVellEvents()
   useMenuActions()
   useInitialize()
+  const isDraggingFolder = useFolderDrop()
+  const defaultMenu = useDefaultContextMenu()
+  useAppShortcuts()
+
+  return (
+    <>
+      {isDraggingFolder && <DropOverlay />}
+      <div className="app">
+        <TeamPackageBanner />
+        <UpdateBanner />
+        {/* On every view but home: the sidebar, the tabs above the views, the status bar below. */}
+        <div className="app-body">
+          <div className="app-column">
+            <div className="app-row">
+              <Views />
+            </div>
+          </div>
+        </div>
+      </div>
+      {/* Where several are open, the later one lies on top. */}
+      <ExtensionUiDialog />
+      <AppConfirmDialog />
+      <CommandPalette />
+      {defaultMenu}
+    </>
+  )
+}
+
+function Views() {
   const currentView = useAppStore((state) => state.currentView)
+  const setCurrentView = useAppStore((state) => state.setCurrentView)
+  const isGlobalWorkflowOpen = useGlobalWorkflowOpen()
   const Chat = VIEWS.chat
   const Current = currentView === 'chat' ? undefined : VIEWS[currentView]
+  const isMissing = currentView !== 'chat' && !Current
+
+  useEffect(() => {
+    if (isMissing) setCurrentView('chat')
+  }, [isMissing, setCurrentView])
+
   return (
-    <div className="app">
-      <div className="app-body">
-        <main className="app-main">
-          {/* The chat stays mounted, so that a draft, the scroll position and a live turn survive. */}
-          <div className="app-view" hidden={currentView !== 'chat'}>
-            {Chat && <Chat />}
-          </div>
-          {Current && (
-            <div className="app-view">
-              <Current />
-            </div>
-          )}
-        </main>
+    <main className="app-main">
+      {/* The chat stays mounted, so that a draft, the scroll position and a live turn survive. */}
+      <div className="app-view" hidden={currentView !== 'chat' || isGlobalWorkflowOpen}>
+        {Chat && <Chat />}
       </div>
+      {Current && (
+        <div className="app-view" hidden={isGlobalWorkflowOpen}>
+          <Current />
+        </div>
+      )}
+    </main>
+  )
+}
+
+function DropOverlay() {
+  const { t } = useTranslation()
+  return (
+    <div className="drop-overlay" role="status">
+      <FolderOpen />
+      <strong>{t('app.dropFolder.title')}</strong>
+      <span>{t('app.dropFolder.description')}</span>
     </div>
   )
+}
+
+function useMenuActions(): void {
+  useEffect(() => window.vellDesktop.onMenuAction(runMenuAction), [])
+}
+
+function useAppShortcuts(): void {
+  useEffect(() => {
+    const listening = new AbortController()
+    const { signal } = listening
+    const early = { signal, capture: true }
+    document.addEventListener('keydown', handleAppShortcut, early)
+    document.addEventListener('keydown', handleAppShortcutAfterTarget, { signal })
+    document.addEventListener('keyup', handleAppShortcutRelease, early)
+    window.addEventListener('blur', releasePushToTalk, { signal })
+    const unsubscribe = window.vellDesktop.voice.onShortcut(() => emitVoiceShortcut('toggle'))
+    return () => {
+      listening.abort()
+      unsubscribe()
+    }
+  }, [])
+}
+
+/** For every right-click that no component has a menu for. */
+function useDefaultContextMenu() {
+  const { show, ContextMenuComponent } = useContextMenu()
+  useEffect(() => {
+    const onContextMenu = (event: MouseEvent) => {
+      const isField =
+        event.target instanceof HTMLElement &&
+        (event.target.matches('input, textarea') || event.target.isContentEditable)
+      if (!isField || getSelectedText()) show(event, buildDefaultContextMenu())
+    }
+    document.addEventListener('contextmenu', onContextMenu)
+    return () => document.removeEventListener('contextmenu', onContextMenu)
+  }, [show])
+  return ContextMenuComponent
 }

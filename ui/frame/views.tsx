@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
 import type { View } from '../store/views'
 
-/** The panel of each view. Ways into a view are offered only when its panel is here. */
+/** The panel of each view. Ways into a view are offered once its name is in `offered.ts`. */
 export const VIEWS: Partial<Record<View, ComponentType>> = {}

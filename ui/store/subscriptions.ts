@@ -1,19 +1,12 @@
 import { useEffect } from 'react'
-import type { MenuAction } from '../../shared/bridge/channels'
 import type { WorkspaceActivationIntent } from '../../shared/types/workspace'
-import { t } from '../i18n'
 import { inBackground } from './failures'
 import { useAppStore } from './index'
 import { initialize } from './page-start'
-import { sessionTabToClose } from './session-tabs'
 
-/** Mounted once by the root, in this order: the pushes, the menu, the start. */
+/** Mounted once by the root, in this order: the pushes, the start. */
 export function useVellEvents(): void {
   useEffect(subscribeToPushes, [])
-}
-
-export function useMenuActions(): void {
-  useEffect(() => window.vellDesktop.onMenuAction((action) => void runMenuAction(action)), [])
 }
 
 let isInitialized = false
@@ -71,27 +64,4 @@ export async function activateWorkspaceIntent({
   const folder = useAppStore.getState().activeWorkspace?.path
   if (sessionPath && folder) await switchSession(sessionPath, folder)
   setCurrentView('chat')
-}
-
-async function runMenuAction(action: MenuAction): Promise<void> {
-  const store = useAppStore.getState()
-  switch (action) {
-    case 'menu:new-session':
-      await store.createNewSession()
-      break
-    case 'menu:close-session': {
-      const runtimeId = sessionTabToClose(store)
-      if (runtimeId) await store.closeSessionTab(runtimeId)
-      break
-    }
-    case 'menu:new-workspace':
-      store.setCurrentView('settings')
-      break
-    case 'menu:open-project': {
-      const title = t('dialogs.openProject.title')
-      const folder = await window.vellDesktop.system.openDialog({ title }).catch(() => null)
-      if (folder) await store.openFolderAsWorkspace(folder)
-      break
-    }
-  }
 }

@@ -1,0 +1,70 @@
+import './command-results.css'
+import type { MouseEvent } from 'react'
+import { useTranslation } from '../i18n'
+import {
+  type CommandGroup,
+  commandDisplayName,
+  commandSourceLabel,
+  type SlashCommand,
+} from './catalogue'
+
+/** The tone of each source's badge; others are neutral. */
+const SOURCE_BADGE: Record<string, string> = {
+  skill: 'special',
+  prompt: 'info',
+  builtin: 'success',
+  extension: 'warning',
+}
+
+/** A list that scrolls under a resting pointer must not take the highlight from the keys. */
+export const isPointerMovement = ({ movementX, movementY }: MouseEvent): boolean =>
+  movementX !== 0 || movementY !== 0
+
+/** Commands under their group's heading, as options of the caller's list box. */
+export function CommandResults({
+  grouped,
+  flat,
+  activeIndex,
+  onSelect,
+  onHover,
+  optionId,
+}: {
+  grouped: CommandGroup[]
+  flat: SlashCommand[]
+  activeIndex: number
+  onSelect: (command: SlashCommand) => void
+  onHover: (index: number) => void
+  /** The element id of an option, for the field that the keys are pressed in. */
+  optionId?: (index: number) => string
+}) {
+  const { t } = useTranslation()
+  return grouped.map(({ id, label, items }) => (
+    // biome-ignore lint/a11y/useSemanticElements: a group of options, not of fields
+    <div key={id} role="group" aria-label={label}>
+      <div className="result-heading">{label}</div>
+      {items.map((command) => {
+        const index = flat.indexOf(command)
+        return (
+          // biome-ignore lint/a11y/useKeyWithClickEvents: the field keeps the focus and has the keys
+          // biome-ignore lint/a11y/useFocusableInteractive: the field points to the active option
+          <div
+            key={`${command.source} ${command.name}`}
+            id={optionId?.(index)}
+            className="result-row"
+            role="option"
+            aria-selected={index === activeIndex}
+            onMouseDown={(event) => event.preventDefault()}
+            onMouseMove={(event) => isPointerMovement(event) && onHover(index)}
+            onClick={() => onSelect(command)}
+          >
+            <span className={`badge ${SOURCE_BADGE[command.source] ?? ''}`}>
+              {commandSourceLabel(command.source, t)}
+            </span>
+            <span className="result-name">{commandDisplayName(command)}</span>
+            <span className="result-detail truncate">{command.description}</span>
+          </div>
+        )
+      })}
+    </div>
+  ))
+}

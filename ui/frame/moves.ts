@@ -1,0 +1,79 @@
+import { useAppStore } from '../store'
+import { projectTabs } from '../store/project-tabs'
+import { adjacentTabIndex, sessionTabs } from '../store/session-tabs'
+import type { AppStore } from '../store/store'
+import { isChatVisible } from '../store/visibility'
+import { isGlobalWorkflowOpen } from '../store/workflows'
+
+type Direction = 'next' | 'previous'
+
+// Each works on the state as it was when the action began.
+
+export function showChat({ setWorkflowPanelOpen, setCurrentView }: AppStore): void {
+  setWorkflowPanelOpen(false)
+  setCurrentView('chat')
+}
+
+function isSidePanelVisible(state: AppStore, panel: 'files' | 'diff'): boolean {
+  if (isGlobalWorkflowOpen(state)) return false
+  const isDiffView = panel === 'diff' && state.currentView === 'diff'
+  return isDiffView || (state.currentView === 'chat' && state.chatSidePanel === panel)
+}
+
+/** False when the user keeps unsaved edits, or has gone to another workspace meanwhile. */
+async function openSidePanel(state: AppStore, panel: 'files' | 'diff'): Promise<boolean> {
+  const { activeWorkspace, setChatSidePanel } = state
+  if (!activeWorkspace || !(await setChatSidePanel(panel))) return false
+  if (useAppStore.getState().activeWorkspace?.id !== activeWorkspace.id) return false
+  showChat(state)
+  return true
+}
+
+export async function toggleSidePanel(state: AppStore, panel: 'files' | 'diff'): Promise<void> {
+  if (!isSidePanelVisible(state, panel)) {
+    await openSidePanel(state, panel)
+    return
+  }
+  await state.setChatSidePanel(null)
+  state.setCurrentView('chat')
+}
+
+/** Behind another view, the panel only opens: what can't be seen isn't closed. */
+export function toggleChatPart(state: AppStore, isOpen: boolean, toggle: () => void): void {
+  if (isChatVisible(state)) {
+    toggle()
+    return
+  }
+  showChat(state)
+  if (!isOpen) toggle()
+}
+
+export async function goToProject(state: AppStore, direction: Direction): Promise<void> {
+  const { workspaces, projectTabOrder, activeWorkspace, activateWorkspace } = state
+  const tabs = projectTabs(workspaces, projectTabOrder)
+  const current = tabs.findIndex(({ id }) => id === activeWorkspace?.id)
+  const next = adjacentTabIndex(current, tabs.length, direction)
+  if (next !== null && (await activateWorkspace(tabs[next]!.id))) showChat(state)
+}
+
+export async function goToSession(state: AppStore, direction: Direction): Promise<void> {
+  const { sessionRuntimes, activeWorkspace, activeSessionRuntimeId, switchSession } = state
+  const tabs = sessionTabs(sessionRuntimes, activeWorkspace?.id)
+  const current = tabs.findIndex(
+    ({ runtimeId, active }) => runtimeId === activeSessionRuntimeId || active,
+  )
+  const next = adjacentTabIndex(current, tabs.length, direction)
+  if (next === null) return
+  showChat(state)
+  await switchSession(tabs[next]!.sessionPath!, activeWorkspace?.path)
+}
+
+/** The first press brings the session's changes on screen, the second the dialog to commit them. */
+export async function requestCommitPushDialog(state: AppStore = useAppStore.getState()) {
+  if (!state.activeWorkspace) return
+  if (isSidePanelVisible(state, 'diff')) {
+    useAppStore.setState({ diffShortcutRequest: 'commitPush' })
+  } else if (await openSidePanel(state, 'diff')) {
+    useAppStore.setState({ diffShortcutRequest: 'review' })
+  }
+}

@@ -1,0 +1,41 @@
+import type { FileSearchResult } from '../../shared/types/files'
+import type { SessionListEntry } from '../../shared/types/sessions'
+import type { Workspace } from '../../shared/types/workspace'
+import { normalizeModelSearchText } from '../models/search-text'
+
+export type SwitcherItem =
+  | { kind: 'workspace'; workspace: Workspace }
+  | { kind: 'session'; session: SessionListEntry }
+  | { kind: 'file'; file: FileSearchResult }
+
+const MAX_SESSION_RESULTS = 8
+
+export function switcherKey(item: SwitcherItem): string {
+  switch (item.kind) {
+    case 'workspace':
+      return `ws:${item.workspace.id}`
+    case 'session':
+      return `session:${item.session.path}`
+    case 'file':
+      return `file:${item.file.path}`
+  }
+}
+
+/** Every word of the query stands somewhere in the fields; punctuation counts as a blank. */
+export function matchesTokens(query: string, fields: (string | null)[]): boolean {
+  const tokens = normalizeModelSearchText(query).split(' ').filter(Boolean)
+  const text = normalizeModelSearchText(fields.filter(Boolean).join(' '))
+  return tokens.every((token) => text.includes(token))
+}
+
+export const filterSessions = (
+  sessions: SessionListEntry[],
+  query: string,
+  limit = MAX_SESSION_RESULTS,
+): SessionListEntry[] =>
+  sessions
+    .filter(({ name, preview, projectName }) => matchesTokens(query, [name, preview, projectName]))
+    .slice(0, limit)
+
+export const filterWorkspaces = (workspaces: Workspace[], query: string): Workspace[] =>
+  workspaces.filter(({ name, path }) => matchesTokens(query, [name, path]))

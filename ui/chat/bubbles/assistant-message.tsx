@@ -1,0 +1,91 @@
+import { Bot, Check, Copy, Download } from 'lucide-react'
+import { useTranslation } from '../../i18n'
+import { MarkdownRenderer } from '../markdown/markdown-renderer'
+import { ToolCallBadge } from '../tools/tool-call-badge'
+import { toolCallIconFor } from '../tools/tool-icon'
+import type { ChatMessage } from '../types'
+import { ActionButton } from './action-button'
+import { useShowThinking } from './bubble-settings'
+import { ModelHeader } from './model-header'
+import { ThinkingBlock } from './thinking-block'
+import { WithAvatar } from './with-avatar'
+
+export function AssistantMessage({
+  message,
+  onCopy,
+  copied,
+  showThinking,
+  onToggleThinking,
+  onExport,
+  hideModelHeader,
+}: {
+  message: ChatMessage
+  onCopy: () => void
+  copied: boolean
+  showThinking: boolean
+  onToggleThinking: () => void
+  onExport: () => void
+  hideModelHeader?: boolean
+}) {
+  const { t } = useTranslation()
+  const isThinkingOn = useShowThinking()
+  const { id, content, thinking, toolCalls = [], model, provider, timestamp } = message
+  const hasText = content.trim() !== ''
+  if (!isThinkingOn && !hasText && toolCalls.length === 0) return null
+
+  const header = model && !hideModelHeader && (
+    <ModelHeader provider={provider} model={model} timestamp={timestamp} />
+  )
+  const thoughts = thinking && isThinkingOn && (
+    <ThinkingBlock thinking={thinking} isExpanded={showThinking} onToggle={onToggleThinking} />
+  )
+
+  if (!hasText && toolCalls.length > 0) {
+    return (
+      <div className="chat-calls">
+        {(header || thoughts) && (
+          <WithAvatar avatar={header && <Bot />}>
+            {header}
+            {thoughts}
+          </WithAvatar>
+        )}
+        {toolCalls.map((call) => {
+          const Icon = toolCallIconFor(call.name)
+          return (
+            <WithAvatar key={call.id} avatar={<Icon />}>
+              <ToolCallBadge toolCall={call} />
+            </WithAvatar>
+          )
+        })}
+      </div>
+    )
+  }
+  return (
+    <WithAvatar
+      avatar={!hideModelHeader && <Bot />}
+      className={hideModelHeader && !hasText ? 'chat-thinking-only' : ''}
+    >
+      {header}
+      {thoughts}
+      {hasText && (
+        <>
+          <div className="chat-prose" data-scroll-anchor={id}>
+            <MarkdownRenderer content={content} />
+          </div>
+          <div className="chat-actions">
+            <ActionButton
+              icon={copied ? Check : Copy}
+              onClick={onCopy}
+              title={t(copied ? 'common.copied' : 'common.copy')}
+              label={t(copied ? 'common.copied' : 'common.copy')}
+            />
+            <ActionButton icon={Download} onClick={onExport} title={t('common.export')} />
+          </div>
+        </>
+      )}
+      {toolCalls.map((call) => (
+        <ToolCallBadge key={call.id} toolCall={call} />
+      ))}
+    </WithAvatar>
+  )
+}

@@ -1,0 +1,68 @@
+import { Send } from 'lucide-react'
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
+import { useTranslation } from '../../i18n'
+import { isImeComposing } from '../../shortcuts'
+
+const EDIT_BOX_MIN_HEIGHT_PX = 40
+const EDIT_BOX_MAX_HEIGHT_PX = 192
+
+export function fitEditBoxToContent(box: HTMLTextAreaElement): void {
+  box.style.height = '0'
+  const frame = box.offsetHeight - box.clientHeight
+  const height = Math.max(EDIT_BOX_MIN_HEIGHT_PX, box.scrollHeight + frame)
+  box.style.height = `${Math.min(EDIT_BOX_MAX_HEIGHT_PX, height)}px`
+}
+
+export function EditBox({
+  text,
+  onChange,
+  onSave,
+  onCancel,
+}: {
+  text: string
+  onChange: (text: string) => void
+  onSave: () => void
+  onCancel: () => void
+}) {
+  const { t } = useTranslation()
+  const box = useRef<HTMLTextAreaElement>(null)
+
+  useLayoutEffect(() => {
+    if (!box.current) return
+    fitEditBoxToContent(box.current)
+    box.current.focus()
+  }, [])
+
+  function handleKey(event: KeyboardEvent) {
+    if (isImeComposing(event.nativeEvent)) return
+    if (event.key !== 'Enter' || event.shiftKey) return
+    event.preventDefault()
+    event.stopPropagation()
+    onSave()
+  }
+
+  return (
+    <div className="chat-edit">
+      <textarea
+        ref={box}
+        rows={1}
+        value={text}
+        aria-label={t('chat.message.editAndResend')}
+        onChange={(event) => {
+          onChange(event.target.value)
+          fitEditBoxToContent(event.target)
+        }}
+        onKeyDown={handleKey}
+      />
+      <div className="chat-edit-buttons">
+        <button type="button" className="quiet" onClick={onCancel}>
+          {t('common.cancel')}
+        </button>
+        <button type="button" className="primary" onClick={onSave}>
+          <Send />
+          {t('common.send')}
+        </button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,135 @@
+import './bubbles.css'
+import { memo, useState } from 'react'
+import { useContextMenu } from '../../controls/context-menu'
+import { buildMessageContextMenu } from '../../controls/text-menus'
+import { t } from '../../i18n'
+import { useAppStore } from '../../store'
+import type { PreparedMessage } from '../model/prepare-messages'
+import { ToolResultMessage } from '../tools/tool-result-message'
+import { AssistantMessage } from './assistant-message'
+import { useAllThinkingExpanded } from './bubble-settings'
+import { exportMessage } from './export-message'
+import { StoppedNotice, SystemMessage } from './system-message'
+import { UserMessage } from './user-message'
+
+const COPY_FEEDBACK_MS = 2000
+const BRANCH_EXCERPT_LENGTH = 100
+
+interface MessageBubbleProps {
+  message: PreparedMessage
+  onRetry?: (messageId: string) => void
+  /** The group around it shows the model already. */
+  hideModelHeader?: boolean
+  /** A transcript: nothing that would change the conversation. */
+  readOnly?: boolean
+}
+
+/** One committed entry of a conversation. */
+export const MessageBubble = memo(MessageBubbleImpl)
+
+function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: MessageBubbleProps) {
+  const [copied, setCopied] = useState(false)
+  const [isEditing, setIsEditing] = useState(false)
+  const [editContent, setEditContent] = useState(message.content)
+  const { isExpanded, toggle } = useThinkingExpansion(message.initiallyShowThinking)
+  const { show, ContextMenuComponent } = useContextMenu()
+
+  async function handleCopy() {
+    try {
+      await navigator.clipboard.writeText(message.content)
+    } catch {
+      return
+    }
+    setCopied(true)
+    setTimeout(() => setCopied(false), COPY_FEEDBACK_MS)
+  }
+
+  async function handleSaveEdit() {
+    const text = editContent.trim()
+    if (text && text !== message.content) {
+      if (!(await useAppStore.getState().editAndResend(message.id, text))) return
+    }
+    setIsEditing(false)
+  }
+
+  switch (message.role) {
+    case 'system':
+      return <SystemMessage message={message} />
+    case 'user':
+    case 'assistant':
+    case 'toolResult':
+      return (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the menu only repeats what buttons do
+        <div
+          className={`chat-bubble chat-bubble-${message.role}`}
+          data-scroll-anchor={message.role === 'user' ? message.id : undefined}
+          onContextMenu={(event) =>
+            show(
+              event,
+              buildMessageContextMenu(message.content, useAppStore.getState().startNoteFromText),
+            )
+          }
+        >
+          {message.role === 'user' && (
+            <UserMessage
+              message={message}
+              isEditing={isEditing}
+              editContent={editContent}
+              onEditContentChange={setEditContent}
+              onCopy={handleCopy}
+              onEdit={() => {
+                setEditContent(message.content)
+                setIsEditing(true)
+              }}
+              onSaveEdit={handleSaveEdit}
+              onCancelEdit={() => setIsEditing(false)}
+              onBranch={() => noteBranch(message.content)}
+              onRetry={onRetry}
+              onExport={() => exportMessage(message)}
+              readOnly={readOnly}
+            />
+          )}
+          {message.role === 'assistant' && (
+            <AssistantMessage
+              message={message}
+              onCopy={handleCopy}
+              copied={copied}
+              showThinking={isExpanded}
+              onToggleThinking={toggle}
+              onExport={() => exportMessage(message)}
+              hideModelHeader={hideModelHeader}
+            />
+          )}
+          {message.role === 'assistant' && message.stopped && (
+            <StoppedNotice className="chat-text-column" />
+          )}
+          {message.role === 'toolResult' && <ToolResultMessage message={message} />}
+          {ContextMenuComponent}
+        </div>
+      )
+  }
+}
+
+/** Opened and closed one by one, until the next command for all of them. */
+function useThinkingExpansion(initially: boolean | undefined) {
+  const command = useAllThinkingExpanded()
+  const [applied, setApplied] = useState(command)
+  const [isExpanded, setIsExpanded] = useState(command ?? initially ?? false)
+  if (command !== applied) {
+    setApplied(command)
+    if (command !== null) setIsExpanded(command)
+  }
+  return { isExpanded, toggle: () => setIsExpanded(!isExpanded) }
+}
+
+function noteBranch(prompt: string): void {
+  const isCut = prompt.length > BRANCH_EXCERPT_LENGTH
+  const excerpt = prompt.slice(0, BRANCH_EXCERPT_LENGTH) + (isCut ? '...' : '')
+  const timestamp = Date.now()
+  useAppStore.getState().addMessage({
+    id: `branch-${timestamp}`,
+    role: 'system',
+    content: t('chat.message.branchedFrom', { excerpt }),
+    timestamp,
+  })
+}

@@ -1,0 +1,30 @@
+import { modelDisplayName } from '../../models/model-names'
+import { RelativeTime } from '../relative-time'
+import { useCustomModels } from './bubble-settings'
+
+export function ModelHeader({
+  provider,
+  model,
+  timestamp,
+}: {
+  provider: string | undefined
+  model: string
+  timestamp: number | undefined
+}) {
+  const customModels = useCustomModels()
+  return (
+    <div className="chat-model">
+      <span className="truncate">{provider}</span>
+      <span>·</span>
+      <span className="truncate">{modelDisplayName(model, customModels)}</span>
+      {timestamp !== undefined && (
+        <>
+          <span>·</span>
+          <span className="truncate">
+            <RelativeTime timestamp={timestamp} />
+          </span>
+        </>
+      )}
+    </div>
+  )
+}

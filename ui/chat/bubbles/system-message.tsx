@@ -1,0 +1,33 @@
+import { Square } from 'lucide-react'
+import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import { inBackground } from '../../store/failures'
+import type { ChatMessage } from '../types'
+
+export function SystemMessage({ message }: { message: ChatMessage }) {
+  const { t } = useTranslation()
+  return (
+    <div className={`chat-note${message.isError ? ' error' : ''}`}>
+      <span>{message.content}</span>
+      {message.historyTruncation && (
+        <button
+          type="button"
+          className="link"
+          onClick={() => inBackground(useAppStore.getState().openSessionHistory())}
+        >
+          {t('store.messages.showAllHistory')}
+        </button>
+      )}
+    </div>
+  )
+}
+
+export function StoppedNotice({ className = '' }: { className?: string }) {
+  const { t } = useTranslation()
+  return (
+    <div className={`chat-stopped ${className}`}>
+      <Square />
+      {t('chat.message.stopped')}
+    </div>
+  )
+}

@@ -1,0 +1,34 @@
+import { Brain, ChevronDown, ChevronRight } from 'lucide-react'
+import { useTranslation } from '../../i18n'
+import { CopyButton } from '../copy-button'
+import { MarkdownRenderer } from '../markdown/markdown-renderer'
+
+export function ThinkingBlock({
+  thinking,
+  isExpanded,
+  onToggle,
+}: {
+  thinking: string
+  isExpanded: boolean
+  onToggle: () => void
+}) {
+  const { t } = useTranslation()
+  const Chevron = isExpanded ? ChevronDown : ChevronRight
+  return (
+    <div className="chat-thinking">
+      <div className="chat-thinking-head">
+        <button type="button" className="quiet" onClick={onToggle} aria-expanded={isExpanded}>
+          <Brain />
+          <Chevron />
+          {t('common.thinking')}
+        </button>
+        <CopyButton text={thinking} />
+      </div>
+      {isExpanded && (
+        <div className="chat-thinking-text">
+          <MarkdownRenderer content={thinking} />
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,113 @@
+import { Copy, Download, FileText, GitBranch, ImageOff, Pencil, RotateCcw } from 'lucide-react'
+import { useMemo } from 'react'
+import { splitAttachedFiles } from '../../composer/compose-prompt'
+import { useTranslation } from '../../i18n'
+import type { ChatImageAttachment, ChatMessage } from '../types'
+import { ActionButton } from './action-button'
+import { EditBox } from './edit-box'
+
+export function UserMessage({
+  message,
+  isEditing,
+  editContent,
+  onEditContentChange,
+  onCopy,
+  onEdit,
+  onSaveEdit,
+  onCancelEdit,
+  onBranch,
+  onRetry,
+  onExport,
+  readOnly,
+}: {
+  message: ChatMessage
+  isEditing: boolean
+  editContent: string
+  onEditContentChange: (text: string) => void
+  onCopy: () => void
+  onEdit: () => void
+  onSaveEdit: () => void
+  onCancelEdit: () => void
+  onBranch: () => void
+  onRetry?: (messageId: string) => void
+  onExport: () => void
+  readOnly?: boolean
+}) {
+  const { t } = useTranslation()
+  const { text, fileNames } = useMemo(() => splitAttachedFiles(message.content), [message.content])
+  const images = message.attachments ?? []
+
+  if (isEditing) {
+    return (
+      <EditBox
+        text={editContent}
+        onChange={onEditContentChange}
+        onSave={onSaveEdit}
+        onCancel={onCancelEdit}
+      />
+    )
+  }
+  return (
+    <div className="chat-user">
+      <div className="chat-user-bubble">
+        {images.length + fileNames.length > 0 && (
+          <div className="chat-attachments">
+            {images.map((image, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a sent message's images never change
+              <ImageThumbnail key={index} image={image} />
+            ))}
+            {fileNames.map((name, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a sent message's files never change
+              <span key={index} className="badge chat-file-chip" title={name}>
+                <FileText size={12} />
+                <span className="truncate">{name}</span>
+              </span>
+            ))}
+          </div>
+        )}
+        {text && <div className="chat-user-text">{text}</div>}
+      </div>
+      <div className="chat-actions">
+        <ActionButton icon={Copy} onClick={onCopy} title={t('common.copy')} />
+        {!readOnly && (
+          <>
+            <ActionButton icon={Pencil} onClick={onEdit} title={t('chat.message.editAndResend')} />
+            <ActionButton
+              icon={GitBranch}
+              onClick={onBranch}
+              title={t('chat.message.branchFromHere')}
+            />
+          </>
+        )}
+        {onRetry && (
+          <ActionButton
+            icon={RotateCcw}
+            onClick={() => onRetry(message.id)}
+            title={t('common.retry')}
+          />
+        )}
+        {!readOnly && (
+          <ActionButton icon={Download} onClick={onExport} title={t('common.export')} />
+        )}
+      </div>
+    </div>
+  )
+}
+
+function ImageThumbnail({ image: { name, mimeType, data } }: { image: ChatImageAttachment }) {
+  if (!data) {
+    return (
+      <span className="chat-thumbnail" role="img" aria-label={name} title={name}>
+        <ImageOff size={16} />
+      </span>
+    )
+  }
+  return (
+    <img
+      className="chat-thumbnail"
+      src={`data:${mimeType};base64,${data}`}
+      alt={name}
+      title={name}
+    />
+  )
+}

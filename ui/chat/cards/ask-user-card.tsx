@@ -1,0 +1,158 @@
+import './cards.css'
+import { CircleQuestionMark, LoaderCircle, Send } from 'lucide-react'
+import { useRef, useState } from 'react'
+import type { AskUserRequest } from '../../../shared/types/agent'
+import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import { formatIpcError, inBackground } from '../../store/failures'
+import { useAnswerCountdown } from './use-answer-countdown'
+
+const MAX_ASK_USER_OTHER_LENGTH = 2000
+
+/** The oldest question that belongs to the open chat. */
+export function AskUserCard() {
+  const request = useAppStore(({ askUserRequests, sessionState }) =>
+    askUserRequests.find(
+      ({ sessionFile }) => !sessionFile || sessionFile === sessionState?.sessionFile,
+    ),
+  )
+  return request ? <AskUserQuestionCard key={request.id} request={request} /> : null
+}
+
+export function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
+  const { t } = useTranslation()
+  const { id, question, options, multiSelect, recommended, timeoutSeconds } = request
+  const [selected, setSelected] = useState<string[]>([])
+  const [isOtherOpen, setIsOtherOpen] = useState(false)
+  const [otherText, setOtherText] = useState('')
+  const [isSubmitting, setIsSubmitting] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const isSending = useRef(false)
+  const other = (isOtherOpen && otherText.trim()) || null
+  const countdown = useAnswerCountdown(
+    recommended === undefined ? undefined : timeoutSeconds,
+    () => void send([recommended!], null),
+  )
+
+  async function send(labels: string[], text: string | null) {
+    if (isSending.current) return
+    isSending.current = true
+    setIsSubmitting(true)
+    setError(null)
+    try {
+      await useAppStore.getState().answerAskUser(id, labels, text)
+    } catch (failure) {
+      setError(formatIpcError(failure))
+      isSending.current = false
+      setIsSubmitting(false)
+    }
+  }
+
+  function choose(label: string) {
+    countdown.stop()
+    if (!multiSelect) {
+      void send([label], other)
+      return
+    }
+    setSelected(
+      selected.includes(label) ? selected.filter((one) => one !== label) : [...selected, label],
+    )
+  }
+
+  return (
+    <section className="card ask-user" aria-label={t('chat.askUser.ariaLabel')}>
+      <div className="ask-user-question">
+        <CircleQuestionMark size={16} />
+        <p>{question}</p>
+      </div>
+      {multiSelect && <p className="muted small">{t('chat.askUser.multiSelectHint')}</p>}
+      {countdown.remaining !== null && countdown.remaining > 0 && (
+        <p className="muted small">
+          {t('chat.askUser.autoSelectIn', { seconds: countdown.remaining })}
+        </p>
+      )}
+      {options.map(({ label, description }) => (
+        <button
+          key={label}
+          type="button"
+          className="ask-user-option"
+          disabled={isSubmitting}
+          aria-pressed={multiSelect ? selected.includes(label) : undefined}
+          onClick={() => choose(label)}
+        >
+          <span className={`ask-user-mark${multiSelect ? ' ask-user-mark-many' : ''}`} />
+          <span className="ask-user-label">
+            {label}
+            {label === recommended && (
+              <span className="badge info">{t('chat.askUser.recommended')}</span>
+            )}
+            {description && <span className="ask-user-description">{description}</span>}
+          </span>
+        </button>
+      ))}
+      <button
+        type="button"
+        className="ask-user-option ask-user-other"
+        disabled={isSubmitting}
+        aria-pressed={isOtherOpen}
+        onClick={() => {
+          countdown.stop()
+          setIsOtherOpen(!isOtherOpen)
+        }}
+      >
+        <span className={`ask-user-mark${multiSelect ? ' ask-user-mark-many' : ''}`} />
+        <span className="ask-user-label">{t('chat.askUser.otherLabel')}</span>
+      </button>
+      {isOtherOpen && (
+        <textarea
+          // biome-ignore lint/a11y/noAutofocus: the user has just asked for the box
+          autoFocus
+          rows={2}
+          value={otherText}
+          placeholder={t('chat.askUser.otherPlaceholder')}
+          aria-label={t('chat.askUser.otherLabel')}
+          onChange={({ target }) => {
+            countdown.stop()
+            setOtherText(target.value.slice(0, MAX_ASK_USER_OTHER_LENGTH))
+          }}
+        />
+      )}
+      {error && (
+        <p role="alert" className="ask-user-error">
+          {error}
+        </p>
+      )}
+      <div className="ask-user-footer">
+        {multiSelect || isOtherOpen ? (
+          <button
+            type="button"
+            className="primary"
+            disabled={isSubmitting || (selected.length === 0 && !other)}
+            onClick={() => {
+              countdown.stop()
+              void send(selected, other)
+            }}
+          >
+            {isSubmitting ? <LoaderCircle className="spinning" /> : <Send />}
+            {t('chat.askUser.submit')}
+          </button>
+        ) : (
+          <span className="muted small">{t('chat.askUser.pickOne')}</span>
+        )}
+        {isSubmitting && (
+          <span className="muted small" role="status">
+            <LoaderCircle size={12} className="spinning" /> {t('chat.askUser.sending')}
+          </span>
+        )}
+        <button
+          type="button"
+          className="quiet"
+          disabled={isSubmitting}
+          onClick={() => inBackground(useAppStore.getState().dismissAskUser(id))}
+        >
+          {t('chat.askUser.dismiss')}
+        </button>
+      </div>
+    </section>
+  )
+}

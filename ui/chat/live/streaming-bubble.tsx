@@ -1,0 +1,135 @@
+import './live.css'
+import { Bot, Brain, LoaderCircle } from 'lucide-react'
+import { type ReactNode, useLayoutEffect, useMemo, useRef } from 'react'
+import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import type { StreamingToolCalls } from '../../store/chat'
+import { useShowThinking } from '../bubbles/bubble-settings'
+import { WithAvatar } from '../bubbles/with-avatar'
+import { splitClaudeCliMarkers } from '../claude-cli-markers'
+import { MarkdownRenderer } from '../markdown/markdown-renderer'
+import { mayBeNextStepsCall } from '../model/next-steps'
+import { type ToolCallStatus, toolCallLabel, toolLabel } from '../model/tool-vocabulary'
+import { LIVE_ANCHOR_ID } from '../scroll/scroll-anchor'
+import { toolCallStatus } from '../tools/call-status'
+import { CallStatusWord } from '../tools/call-status-word'
+import { toolCallIconFor } from '../tools/tool-icon'
+
+const FOLLOW_THINKING_WITHIN_PX = 48
+
+/** The turn that runs: what streams in, and the tools at work. */
+export function StreamingBubble({
+  content,
+  thinking,
+  toolCalls,
+}: {
+  content: string
+  thinking: string
+  toolCalls: StreamingToolCalls
+}) {
+  const { t } = useTranslation()
+  const provider = useAppStore((state) => state.sessionState?.model?.provider)
+  const isThinkingOn = useShowThinking()
+  const text = useMemo(() => splitClaudeCliMarkers(content, provider, true), [content, provider])
+  const calls = useMemo(
+    () =>
+      [...toolCalls].filter(([, { name, args }]) => !mayBeNextStepsCall({ name, arguments: args })),
+    [toolCalls],
+  )
+  const showsThinking = thinking !== '' && isThinkingOn
+  const isWaiting =
+    !text.content && !showsThinking && calls.length === 0 && text.toolCalls.length === 0
+
+  return (
+    <div className={`chat-bubble chat-live${isWaiting ? ' chat-live-waiting' : ''}`}>
+      <WithAvatar avatar={<Bot className="chat-live-avatar" />}>
+        {/* Where the finished message names its model. */}
+        <div className="chat-live-head">
+          {isWaiting && (
+            <Spinning>{t(thinking ? 'common.thinking' : 'chat.waitingForResponse')}</Spinning>
+          )}
+        </div>
+        {showsThinking && <LiveThinking thinking={thinking} />}
+        {calls.map(([id, { name, isExecuting, isError }]) => (
+          <LiveCall
+            key={id}
+            toolName={name}
+            label={toolLabel(name, t)}
+            status={isExecuting ? 'running' : isError ? 'error' : 'done'}
+          />
+        ))}
+        {text.toolCalls.map((call) => (
+          <LiveCall
+            key={call.id}
+            toolName={call.name}
+            label={toolCallLabel(call.name, call.arguments, t)}
+            status={call.result === undefined ? undefined : toolCallStatus(call)}
+          />
+        ))}
+        {text.content && (
+          <div className="chat-prose chat-live-text" data-scroll-anchor={LIVE_ANCHOR_ID}>
+            <MarkdownRenderer content={text.content} />
+          </div>
+        )}
+      </WithAvatar>
+    </div>
+  )
+}
+
+function LiveCall({
+  toolName,
+  label,
+  status,
+}: {
+  toolName: string
+  label: string
+  status: ToolCallStatus | undefined
+}) {
+  const Icon = status === 'running' ? LoaderCircle : toolCallIconFor(toolName)
+  return (
+    <div className={`chat-live-call${status === 'error' ? ' chat-live-call-failed' : ''}`}>
+      <Icon className={status === 'running' ? 'spinning' : ''} />
+      <span className="truncate">{label}</span>
+      <CallStatusWord status={status} />
+    </div>
+  )
+}
+
+function LiveThinking({ thinking }: { thinking: string }) {
+  const { t } = useTranslation()
+  const box = useRef<HTMLDivElement>(null)
+  const isAtEnd = useRef(true)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: follows each new piece of thinking
+  useLayoutEffect(() => {
+    if (box.current && isAtEnd.current) box.current.scrollTop = box.current.scrollHeight
+  }, [thinking])
+
+  return (
+    <div className="chat-live-thinking">
+      <div className="chat-live-thinking-head">
+        <Brain />
+        <LoaderCircle className="spinning" />
+        {t('common.thinking')}
+      </div>
+      <div
+        ref={box}
+        className="chat-thinking-text"
+        onScroll={({ currentTarget: { scrollHeight, clientHeight, scrollTop } }) => {
+          isAtEnd.current = scrollHeight - clientHeight - scrollTop <= FOLLOW_THINKING_WITHIN_PX
+        }}
+      >
+        <MarkdownRenderer content={thinking} />
+      </div>
+    </div>
+  )
+}
+
+export function Spinning({ children }: { children: ReactNode }) {
+  return (
+    <div className="chat-spinning">
+      <LoaderCircle className="spinning" />
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,77 @@
+import { LoaderCircle } from 'lucide-react'
+import { useState } from 'react'
+import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../../shared/agent-engine'
+import { Composer } from '../../composer/composer'
+import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import { useFrameState } from '../../store/frame-state'
+import { AskUserCard } from '../cards/ask-user-card'
+import { ChatHint } from '../cards/chat-hint'
+import { ChatSearch } from '../search/chat-search'
+import type { SearchState } from './chat-panel'
+import { messageColumnClass, useChatWidth } from './chat-width'
+import { Conversation } from './conversation'
+import { EmptyChat } from './empty-chat'
+import { CHAT_PANES } from './panes'
+import { DEFAULT_COMPOSER_PAD_PX, readComposerPad, useElementMeasure } from './use-element-measure'
+
+/** The conversation with the composer over its end; in an empty chat the composer is the middle. */
+export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: SearchState }) {
+  const isEmpty = useFrameState(
+    ({ sessionLoading, messages, isStreaming }) =>
+      !sessionLoading && messages.length === 0 && !isStreaming,
+  )
+  const [dropZone, setDropZone] = useState<HTMLElement | null>(null)
+  const [scroller, setScroller] = useState<HTMLElement | null>(null)
+  const [composerRef, composerPad] = useElementMeasure(readComposerPad, DEFAULT_COMPOSER_PAD_PX)
+  const column = messageColumnClass(useChatWidth())
+  const { council: CouncilPanels, projectPicker: ChatProjectPicker } = CHAT_PANES
+
+  return (
+    <div ref={setDropZone} className={`chat-drop-zone${isEmpty ? ' chat-is-empty' : ''}`}>
+      {search.isOpen && (
+        <ChatSearch container={scroller} focusNonce={search.focusNonce} onClose={search.close} />
+      )}
+      {isEmpty ? (
+        <EmptyChat className={column} />
+      ) : (
+        <Conversation
+          isVisible={isVisible}
+          bottomPad={composerPad}
+          columnClass={column}
+          onScroller={setScroller}
+        />
+      )}
+      {/* In one place for both, so that the composer keeps its focus when the first prompt is sent. */}
+      <div ref={composerRef} className="chat-overlay">
+        <div className={column}>
+          {!isEmpty && CouncilPanels && <CouncilPanels />}
+          {!isEmpty && <JoinedTurnBanner />}
+          <ChatHint />
+          {!isEmpty && <AskUserCard />}
+          <Composer dropZone={dropZone} />
+          {isEmpty && ChatProjectPicker && <ChatProjectPicker />}
+        </div>
+      </div>
+    </div>
+  )
+}
+
+function JoinedTurnBanner() {
+  const { t } = useTranslation()
+  const isJoined = useAppStore((state) => state.reattachedMidTurn)
+  const agent = useAgentLabel()
+  if (!isJoined) return null
+  return (
+    <div role="status" className="notice info chat-joined">
+      <LoaderCircle className="spinning" size={14} />
+      <span>
+        {t('chat.reattached.stillWorking', { agent })}{' '}
+        <span className="muted">{t('chat.reattached.responseWillAppear')}</span>
+      </span>
+    </div>
+  )
+}
+
+export const useAgentLabel = (): string =>
+  useAppStore((state) => agentEngineLabel(state.vellEngine) ?? DEFAULT_AGENT_ENGINE_LABEL)

@@ -1,0 +1,86 @@
+import './panel.css'
+import { useEffect, useState } from 'react'
+import { useAppStore } from '../../store'
+import { newSessionViewWorkspaceId } from '../../store/agent'
+import { inBackground } from '../../store/failures'
+import { isFileWatchDemanded, useChatVisible } from '../../store/visibility'
+import { ChatColumn } from './chat-column'
+import { PANE_GRID_AREA, resolvePaneGrid } from './pane-layout'
+import { CHAT_PANES } from './panes'
+import { SidePanel } from './side-panel'
+import { useChatPanes } from './use-chat-panes'
+
+/** The chat screen: the conversation, and around it the panes that the user opens. */
+export function ChatPanel() {
+  const isVisible = useChatVisible()
+  const { rowRef, layout, sidePanel } = useChatPanes(isVisible)
+  const search = useSearchKeys(isVisible)
+  useNewSessionAgent(isVisible)
+  useFileWatch()
+  const { review: ReviewRail, terminal: TerminalPanel, fileSearch: FileSearch } = CHAT_PANES
+  const isFileSearchOpen = useAppStore((state) => state.fileSearchOpen)
+  const toggleFileSearch = useAppStore((state) => state.toggleFileSearch)
+
+  return (
+    <div className="chat-panel">
+      <div ref={rowRef} className="chat-panes" style={resolvePaneGrid(layout)}>
+        <div className="chat-pane" style={{ gridArea: PANE_GRID_AREA.chat }}>
+          <ChatColumn isVisible={isVisible} search={search} />
+        </div>
+        {layout.sidePanel && sidePanel && <SidePanel placement={layout.sidePanel} {...sidePanel} />}
+        {layout.review && ReviewRail && <ReviewRail placement={layout.review} />}
+      </div>
+      {TerminalPanel && <TerminalPanel />}
+      {FileSearch && <FileSearch isOpen={isFileSearchOpen} onClose={toggleFileSearch} />}
+    </div>
+  )
+}
+
+export interface SearchState {
+  isOpen: boolean
+  focusNonce: number
+  close: () => void
+}
+
+function useSearchKeys(isVisible: boolean): SearchState {
+  const [isOpen, setIsOpen] = useState(false)
+  const [focusNonce, setFocusNonce] = useState(0)
+
+  useEffect(() => {
+    if (!isVisible) return
+    function handleKey(event: KeyboardEvent) {
+      if (event.defaultPrevented || event.altKey || event.key.toLowerCase() !== 'f') return
+      if (!event.ctrlKey && !event.metaKey) return
+      event.preventDefault()
+      if (event.shiftKey) {
+        if (CHAT_PANES.fileSearch) useAppStore.getState().toggleFileSearch()
+        return
+      }
+      setIsOpen(true)
+      setFocusNonce((nonce) => nonce + 1)
+    }
+    window.addEventListener('keydown', handleKey)
+    return () => window.removeEventListener('keydown', handleKey)
+  }, [isVisible])
+
+  const [close] = useState(() => () => setIsOpen(false))
+  return { isOpen, focusNonce, close }
+}
+
+/** An empty new session gets its agent as soon as it is looked at. */
+function useNewSessionAgent(isVisible: boolean): void {
+  const workspaceId = useAppStore(newSessionViewWorkspaceId)
+  useEffect(() => {
+    if (isVisible && workspaceId) useAppStore.getState().ensureNewSessionStarted()
+  }, [isVisible, workspaceId])
+}
+
+function useFileWatch(): void {
+  const isDemanded = useAppStore(isFileWatchDemanded)
+  useEffect(() => {
+    const tell = (demanded: boolean) =>
+      inBackground(window.vellDesktop.files.setWatchDemand(demanded))
+    tell(isDemanded)
+    return () => tell(false)
+  }, [isDemanded])
+}

@@ -1,0 +1,135 @@
+import { ChevronDown } from 'lucide-react'
+import { memo, useEffect, useMemo, useState } from 'react'
+import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import { useFrameState } from '../../store/frame-state'
+import { NextStepsBar } from '../cards/next-steps-bar'
+import { Spinning, StreamingBubble } from '../live/streaming-bubble'
+import { groupToolMessages } from '../model/group-messages'
+import { latestNextSteps } from '../model/next-steps'
+import { prepareChatMessages } from '../model/prepare-messages'
+import { NowContext } from '../relative-time'
+import { ChatRows } from '../rows/chat-rows'
+import { readingPlace, useChatScroll } from '../scroll/use-chat-scroll'
+
+const CLOCK_MS = 30_000
+
+export function Conversation({
+  isVisible,
+  bottomPad,
+  columnClass,
+  onScroller,
+}: {
+  isVisible: boolean
+  bottomPad: number
+  columnClass: string
+  onScroller: (scroller: HTMLElement | null) => void
+}) {
+  const { t } = useTranslation()
+  const { scrollerRef, contentRef, scroller, handleScroll, isAtBottom, scrollToBottom } =
+    useChatScroll(isVisible, bottomPad)
+  const isLoading = useFrameState(
+    ({ messages, isStreaming }) => messages.length === 0 && !isStreaming,
+  )
+
+  useEffect(() => {
+    onScroller(scroller)
+    return () => onScroller(null)
+  }, [scroller, onScroller])
+
+  return (
+    <>
+      <div ref={scrollerRef} className="chat-scroller" onScroll={handleScroll}>
+        {isLoading ? (
+          <Loading />
+        ) : (
+          <div
+            ref={contentRef}
+            data-scroll-rows
+            className={`chat-rows ${columnClass}`}
+            style={{ paddingBottom: bottomPad }}
+          >
+            <CommittedRows />
+            <TurnEnd />
+          </div>
+        )}
+      </div>
+      {!isAtBottom && !isLoading && (
+        <button
+          type="button"
+          className="icon chat-to-bottom"
+          style={{ bottom: bottomPad + 12 }}
+          title={t('chat.scrollToBottom')}
+          aria-label={t('chat.scrollToBottom')}
+          onClick={scrollToBottom}
+        >
+          <ChevronDown />
+        </button>
+      )}
+    </>
+  )
+}
+
+function Loading() {
+  const { t } = useTranslation()
+  const isRunning = useAppStore((state) => state.vellStatus === 'running')
+  return (
+    <div role="status" className="chat-loading">
+      <Spinning>{t(isRunning ? 'chat.loadingSession' : 'chat.startingAgent')}</Spinning>
+    </div>
+  )
+}
+
+function retry(messageId: string): void {
+  const { messages, sendPrompt } = useAppStore.getState()
+  const message = messages.find(({ id }) => id === messageId)
+  if (message?.role === 'user') void sendPrompt(message.content)
+}
+
+/** Apart from the live turn, whose every frame must not reach them. */
+const CommittedRows = memo(function CommittedRows() {
+  const { t } = useTranslation()
+  const messages = useFrameState((state) => state.messages)
+  const isStreaming = useFrameState((state) => state.isStreaming)
+  const sessionId = useFrameState((state) => state.sessionState?.sessionId)
+  const items = useMemo(
+    () => groupToolMessages(prepareChatMessages(messages), t, isStreaming),
+    [messages, t, isStreaming],
+  )
+  return (
+    <NowContext value={useClock()}>
+      <ChatRows items={items} startAt={readingPlace(sessionId)} onRetry={retry} />
+    </NowContext>
+  )
+})
+
+function useClock(): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), CLOCK_MS)
+    return () => clearInterval(timer)
+  }, [])
+  return now
+}
+
+const TurnEnd = memo(function TurnEnd() {
+  const isStreaming = useFrameState((state) => state.isStreaming)
+  return isStreaming ? <LiveTurn /> : <SuggestedSteps />
+})
+
+function LiveTurn() {
+  const content = useFrameState((state) => state.streamingContent)
+  const thinking = useFrameState((state) => state.streamingThinking)
+  const toolCalls = useFrameState((state) => state.streamingToolCalls)
+  return <StreamingBubble content={content} thinking={thinking} toolCalls={toolCalls} />
+}
+
+function SuggestedSteps() {
+  const messages = useFrameState((state) => state.messages)
+  const steps = useMemo(() => latestNextSteps(messages), [messages])
+  return (
+    <div className="chat-turn-end">
+      <NextStepsBar steps={steps} />
+    </div>
+  )
+}

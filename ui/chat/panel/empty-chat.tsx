@@ -1,0 +1,56 @@
+import logo from '../../../resources/icons/icon.svg'
+import { type TextKey, useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import type { AppStore } from '../../store/store'
+import { useAgentLabel } from './chat-column'
+
+const APP_NAME = 'Vell-Corvane'
+/** They are prompts for the agent, which reads English best. */
+const EXAMPLE_PROMPTS = [
+  'Explain this project structure',
+  'Find all TODO comments',
+  'Run the test suite',
+  'Help me debug an error',
+]
+
+function agentStateText({ vellStatus, vellStartupPhase }: AppStore): TextKey {
+  switch (vellStatus) {
+    case 'running':
+      return 'chat.emptyState.pickProject'
+    case 'starting':
+      return vellStartupPhase === 'waiting-on-engine'
+        ? 'chat.emptyState.waitingOnEngine'
+        : 'chat.emptyState.starting'
+    case 'error':
+      return 'chat.emptyState.startFailed'
+    default:
+      return 'chat.emptyState.chooseProject'
+  }
+}
+
+export function EmptyChat({ className }: { className: string }) {
+  const { t } = useTranslation()
+  const agent = useAgentLabel()
+  const stateText = useAppStore(agentStateText)
+  const isRunning = useAppStore((state) => state.vellStatus === 'running')
+  return (
+    <div className={`chat-empty ${className}`}>
+      <img src={logo} alt={APP_NAME} width={56} height={56} />
+      <h1>{t('chat.emptyState.title')}</h1>
+      <p className="muted">{t(stateText, { agent })}</p>
+      {isRunning && (
+        <div className="chat-examples">
+          {EXAMPLE_PROMPTS.map((prompt) => (
+            <button
+              key={prompt}
+              type="button"
+              onClick={() => useAppStore.getState().insertPrompt(prompt, true)}
+            >
+              {prompt}
+            </button>
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,66 @@
+import { X } from 'lucide-react'
+import { ResizeHandle } from '../../controls/resize-handle'
+import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import { inBackground } from '../../store/failures'
+import { PANE_GRID_AREA, type PanePlacement } from './pane-layout'
+import { CHAT_PANES } from './panes'
+import type { SidePanelState } from './use-chat-panes'
+
+const close = () => inBackground(useAppStore.getState().setChatSidePanel(null))
+
+/** From right to left: the file tree at the edge, the preview beside it, or one panel alone. */
+export function SidePanel({
+  placement,
+  panes: { showFileTree, showEditor, showImage },
+  metrics: { fileTreeOnly, contentWidth, filePaneWidth },
+  resizePanel,
+  resizeFileTree,
+}: SidePanelState & { placement: PanePlacement }) {
+  const { t } = useTranslation()
+  const panel = useAppStore((state) => state.chatSidePanel)
+  const { files: FileTree, filePreview: FilePreview, imagePreview: ImageViewer } = CHAT_PANES
+  const Panel = panel && panel !== 'files' ? CHAT_PANES[panel] : undefined
+  const isBeside = placement === 'beside'
+  return (
+    <aside
+      className={`chat-side-panel chat-side-panel-${placement}`}
+      style={{ gridArea: PANE_GRID_AREA.sidePanel, width: isBeside ? contentWidth : undefined }}
+    >
+      {isBeside && <ResizeHandle onResize={resizePanel} />}
+      {Panel && (
+        <div className="chat-side-content">
+          <Panel onClose={close} />
+        </div>
+      )}
+      {(showEditor || showImage) && (
+        <div className="chat-side-content">
+          {showEditor && FilePreview && <FilePreview />}
+          {showImage && ImageViewer && <ImageViewer />}
+        </div>
+      )}
+      {showFileTree && FileTree && (
+        <>
+          {!fileTreeOnly && <ResizeHandle onResize={resizeFileTree} />}
+          <div
+            className={fileTreeOnly ? 'chat-side-content' : 'chat-file-tree'}
+            style={{ width: fileTreeOnly ? undefined : filePaneWidth }}
+          >
+            {fileTreeOnly && (
+              <button
+                type="button"
+                className="icon chat-side-close"
+                title={t('chat.closeFileTree')}
+                aria-label={t('chat.closeFileTree')}
+                onClick={close}
+              >
+                <X />
+              </button>
+            )}
+            <FileTree />
+          </div>
+        </>
+      )}
+    </aside>
+  )
+}

@@ -1,0 +1,77 @@
+import './rows.css'
+import { memo, useLayoutEffect, useRef, useState } from 'react'
+import { MessageBubble } from '../bubbles/message-bubble'
+import type { ChatRenderItem } from '../model/group-messages'
+import { ToolGroupBubble } from '../tools/tool-group-bubble'
+import { estimateHeight } from './estimate-height'
+import { fillLater } from './row-filler'
+
+/** Rows drawn at once around the place where the reader starts; more than a screen holds. */
+const FIRST_ROWS = 12
+
+/**
+ * All rows of a conversation as real elements. The browser skips what is off the screen, and of a
+ * long history only the part that is read first is drawn at once.
+ */
+export const ChatRows = memo(function ChatRows({
+  items,
+  startAt,
+  onRetry,
+}: {
+  items: ChatRenderItem[]
+  /** The message at which the reader left; without it, the end. */
+  startAt: string | undefined
+  onRetry: (messageId: string) => void
+}) {
+  const place = startAt === undefined ? -1 : items.findIndex((item) => holds(item, startAt))
+  const isNear = (index: number) => place >= 0 && index >= place - 2 && index < place + FIRST_ROWS
+  return items.map((item, index) => (
+    <ChatRow
+      key={item.kind === 'message' ? item.message.id : item.id}
+      item={item}
+      isDrawnAtOnce={index >= items.length - FIRST_ROWS || isNear(index)}
+      onRetry={onRetry}
+    />
+  ))
+})
+
+const holds = (item: ChatRenderItem, messageId: string) =>
+  item.kind === 'message' && item.message.id === messageId
+
+const ChatRow = memo(
+  function ChatRow({
+    item,
+    isDrawnAtOnce,
+    onRetry,
+  }: {
+    item: ChatRenderItem
+    isDrawnAtOnce: boolean
+    onRetry: (messageId: string) => void
+  }) {
+    const [isFilled, setIsFilled] = useState(isDrawnAtOnce)
+    const [height] = useState(() => estimateHeight(item))
+    const row = useRef<HTMLDivElement>(null)
+
+    useLayoutEffect(() => {
+      if (isFilled || !row.current) return
+      return fillLater(row.current, () => setIsFilled(true))
+    }, [isFilled])
+
+    return (
+      <div
+        ref={row}
+        className="chat-row"
+        style={isFilled ? { containIntrinsicHeight: `auto ${height}px` } : { height }}
+      >
+        {isFilled &&
+          (item.kind === 'message' ? (
+            <MessageBubble message={item.message} onRetry={onRetry} />
+          ) : (
+            <ToolGroupBubble title={item.title} messages={item.messages} onRetry={onRetry} />
+          ))}
+      </div>
+    )
+  },
+  // Where the reading starts matters only to rows that are new.
+  (before, after) => before.item === after.item && before.onRetry === after.onRetry,
+)

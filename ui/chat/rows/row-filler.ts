@@ -1,0 +1,67 @@
+import { useSyncExternalStore } from 'react'
+import { flushSync } from 'react-dom'
+
+interface WaitingRow {
+  element: Element
+  fill: () => void
+}
+
+/** What is left of an idle moment for a row to be drawn in. */
+const MIN_IDLE_MS = 4
+/** Rows this far from the window are drawn before the reader gets there. */
+const NEAR_WINDOW = '100% 0px'
+
+const waiting = new Map<Element, WaitingRow>()
+const listeners = new Set<() => void>()
+let isPlanned = false
+
+const near = new IntersectionObserver(
+  (entries) => {
+    for (const { isIntersecting, target } of entries) {
+      if (isIntersecting) take(waiting.get(target))?.fill()
+    }
+  },
+  { rootMargin: NEAR_WINDOW },
+)
+
+/** Has a row drawn when the page is idle or the row comes near; answers how to give that up. */
+export function fillLater(element: Element, fill: () => void): () => void {
+  const row = { element, fill }
+  waiting.set(element, row)
+  near.observe(element)
+  plan()
+  return () => void take(row)
+}
+
+function take(row: WaitingRow | undefined): WaitingRow | undefined {
+  if (!row || waiting.get(row.element) !== row) return undefined
+  waiting.delete(row.element)
+  near.unobserve(row.element)
+  if (waiting.size === 0) for (const notify of [...listeners]) notify()
+  return row
+}
+
+function plan(): void {
+  if (isPlanned) return
+  isPlanned = true
+  requestIdleCallback((idle) => {
+    isPlanned = false
+    // The newest first: that is where most readers are.
+    for (const row of [...waiting.values()].reverse()) {
+      if (idle.timeRemaining() < MIN_IDLE_MS) break
+      flushSync(() => take(row)?.fill())
+    }
+    if (waiting.size > 0) plan()
+  })
+}
+
+/** Whether the whole conversation is there to be searched. */
+export function useAllRowsFilled(): boolean {
+  return useSyncExternalStore(
+    (notify) => {
+      listeners.add(notify)
+      return () => listeners.delete(notify)
+    },
+    () => waiting.size === 0,
+  )
+}

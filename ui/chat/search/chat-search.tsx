@@ -1,0 +1,130 @@
+import './search.css'
+import { ChevronDown, ChevronUp, type LucideIcon, X } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useTranslation } from '../../i18n'
+import { isImeComposing } from '../../shortcuts'
+import { useFrameState } from '../../store/frame-state'
+import { useAllRowsFilled } from '../rows/row-filler'
+import { findRanges } from './find-matches'
+import { applyHighlights, ensureHighlightStyles } from './highlights'
+import { scrollMatchIntoView } from './scroll-to-match'
+
+/** Finds a text in what the conversation shows. */
+export function ChatSearch({
+  container,
+  focusNonce,
+  onClose,
+}: {
+  container: HTMLElement | null
+  /** Grows with every wish to type a new query. */
+  focusNonce: number
+  onClose: () => void
+}) {
+  const { t } = useTranslation()
+  const messages = useFrameState((state) => state.messages)
+  const isComplete = useAllRowsFilled()
+  const [query, setQuery] = useState('')
+  const [found, setFound] = useState<{ matches: Range[]; current: number }>({
+    matches: [],
+    current: 0,
+  })
+  const searched = useRef('')
+  const input = useRef<HTMLInputElement>(null)
+  const { matches, current } = found
+
+  useLayoutEffect(() => {
+    ensureHighlightStyles()
+    return () => applyHighlights([], 0)
+  }, [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each wish counts
+  useLayoutEffect(() => {
+    input.current?.focus()
+    input.current?.select()
+  }, [focusNonce])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new messages hold new matches
+  useEffect(() => {
+    const ranges = container ? findRanges(container, query) : []
+    const isNewQuery = searched.current !== query
+    searched.current = query
+    setFound((before) => ({
+      matches: ranges,
+      current: isNewQuery ? 0 : Math.max(0, Math.min(before.current, ranges.length - 1)),
+    }))
+    if (isNewQuery && container && ranges[0]) scrollMatchIntoView(container, ranges[0])
+  }, [container, query, messages, isComplete])
+
+  useEffect(() => applyHighlights(matches, current), [matches, current])
+
+  function step(by: 1 | -1) {
+    if (matches.length === 0) return
+    const next = (current + by + matches.length) % matches.length
+    setFound({ matches, current: next })
+    if (container) scrollMatchIntoView(container, matches[next]!)
+  }
+
+  function handleKey(event: KeyboardEvent) {
+    if (isImeComposing(event.nativeEvent)) return
+    if (event.key !== 'Escape' && event.key !== 'Enter') return
+    // Handled here, or Escape would also stop the turn.
+    event.preventDefault()
+    event.stopPropagation()
+    if (event.key === 'Escape') onClose()
+    else step(event.shiftKey ? -1 : 1)
+  }
+
+  return (
+    <search className="chat-search">
+      <input
+        ref={input}
+        value={query}
+        placeholder={t('chat.search.placeholder')}
+        aria-label={t('chat.search.placeholder')}
+        onChange={({ target }) => setQuery(target.value)}
+        onKeyDown={handleKey}
+      />
+      <span className="chat-search-count" aria-live="polite">
+        {query && `${matches.length === 0 ? 0 : current + 1}/${matches.length}`}
+      </span>
+      <SearchIconButton
+        icon={ChevronUp}
+        title={t('chat.search.previousMatch')}
+        disabled={matches.length === 0}
+        onClick={() => step(-1)}
+      />
+      <SearchIconButton
+        icon={ChevronDown}
+        title={t('chat.search.nextMatch')}
+        disabled={matches.length === 0}
+        onClick={() => step(1)}
+      />
+      <SearchIconButton icon={X} title={t('chat.search.closeWithShortcut')} onClick={onClose} />
+    </search>
+  )
+}
+
+export function SearchIconButton({
+  icon: Icon,
+  onClick,
+  title,
+  disabled,
+}: {
+  icon: LucideIcon
+  onClick: () => void
+  title: string
+  disabled?: boolean
+}) {
+  return (
+    <button
+      type="button"
+      className="icon"
+      title={title}
+      aria-label={title}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      <Icon />
+    </button>
+  )
+}

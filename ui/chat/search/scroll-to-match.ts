@@ -1,0 +1,13 @@
+const MAX_CORRECTIONS = 5
+
+/** Puts a match that isn't wholly in view into the middle. */
+export function scrollMatchIntoView(container: Element, match: Range, corrections = 0): void {
+  const box = match.getBoundingClientRect()
+  const view = container.getBoundingClientRect()
+  if (box.top >= view.top && box.bottom <= view.bottom) return
+  container.scrollTop += box.top - view.top - view.height / 2 + box.height / 2
+  // Rows find their true height only once they come into view, which may push the match away.
+  if (corrections < MAX_CORRECTIONS) {
+    requestAnimationFrame(() => scrollMatchIntoView(container, match, corrections + 1))
+  }
+}

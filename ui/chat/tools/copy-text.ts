@@ -1,0 +1,20 @@
+import { parseJson, toolCommand } from '../model/tool-vocabulary'
+import type { ChatMessage, ChatToolCall } from '../types'
+
+export function formatToolCallArgs(argumentsText: string): string {
+  const args = parseJson(argumentsText)
+  return args === undefined ? argumentsText : JSON.stringify(args, null, 2)
+}
+
+export function toolCallCopyText(call: Pick<ChatToolCall, 'arguments'>): string {
+  return toolCommand(call.arguments) ?? formatToolCallArgs(call.arguments)
+}
+
+export function groupCopyText(messages: ChatMessage[]): string {
+  return messages
+    .flatMap(({ role, content, toolCalls = [] }) => {
+      if (role === 'toolResult') return content
+      return role === 'assistant' ? toolCalls.map(toolCallCopyText) : []
+    })
+    .join('\n\n')
+}

@@ -1,0 +1,66 @@
+import './tools.css'
+import { ChevronDown, ChevronRight } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { useTranslation } from '../../i18n'
+import { CopyButton } from '../copy-button'
+import { getCodeEditorLanguageName } from '../markdown/code-language'
+import { editStats, parseEdits } from '../model/edit-blocks'
+import { toolCallFile, toolCallLabel, toolKind } from '../model/tool-vocabulary'
+import type { ChatToolCall } from '../types'
+import { formatCallDuration, toolCallStatus } from './call-status'
+import { CallStatusWord } from './call-status-word'
+import { toolCallCopyText } from './copy-text'
+import { EditDiff } from './edit-diff'
+
+/** One tool call of an answer; an edit shows its changes at once. */
+export function ToolCallBadge({ toolCall }: { toolCall: ChatToolCall }) {
+  const { t } = useTranslation()
+  const { name, arguments: args, result, durationMs, isExecuting } = toolCall
+  const edits = useMemo(() => {
+    const blocks = toolKind(name) === 'edit' ? parseEdits(args) : undefined
+    return blocks && { blocks, ...editStats(blocks) }
+  }, [name, args])
+  const [isExpanded, setIsExpanded] = useState(edits !== undefined)
+  const copyText = useMemo(() => toolCallCopyText({ arguments: args }), [args])
+  const Chevron = isExpanded ? ChevronDown : ChevronRight
+
+  return (
+    <div className="chat-tool">
+      <CopyButton text={copyText} className="chat-tool-copy" />
+      <button
+        type="button"
+        className="quiet chat-tool-head"
+        aria-expanded={isExpanded}
+        onClick={() => setIsExpanded(!isExpanded)}
+      >
+        <span className="truncate">{toolCallLabel(name, args, t)}</span>
+        {edits && (
+          <span className="chat-tool-stats">
+            <span className="chat-call-done">+{edits.added}</span>{' '}
+            <span className="chat-call-error">-{edits.removed}</span>
+          </span>
+        )}
+        {durationMs !== undefined && !isExecuting && (
+          <span className="chat-tool-duration">{formatCallDuration(durationMs)}</span>
+        )}
+        <CallStatusWord status={toolCallStatus(toolCall)} />
+        <Chevron className="chat-tool-chevron" />
+      </button>
+      {isExpanded && (
+        <>
+          {edits ? (
+            <EditDiff blocks={edits.blocks} lang={languageOf(name, args)} />
+          ) : (
+            <pre className="chat-tool-text">{copyText}</pre>
+          )}
+          {result && <pre className="chat-tool-text">{result}</pre>}
+        </>
+      )}
+    </div>
+  )
+}
+
+function languageOf(toolName: string, argumentsText: string): string {
+  const file = toolCallFile(toolName, argumentsText)
+  return file ? getCodeEditorLanguageName(file) : 'plain text'
+}

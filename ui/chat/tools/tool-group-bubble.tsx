@@ -1,0 +1,73 @@
+import './tools.css'
+import { Bot, ChevronDown, ChevronRight } from 'lucide-react'
+import { memo, useMemo, useState } from 'react'
+import { MessageBubble } from '../bubbles/message-bubble'
+import { ModelHeader } from '../bubbles/model-header'
+import { StoppedNotice } from '../bubbles/system-message'
+import { WithAvatar } from '../bubbles/with-avatar'
+import { CopyButton } from '../copy-button'
+import type { PreparedMessage } from '../model/prepare-messages'
+import type { ChatMessage } from '../types'
+import { groupCopyText } from './copy-text'
+
+interface ToolGroupBubbleProps {
+  title: string
+  messages: PreparedMessage[]
+  onRetry?: (messageId: string) => void
+}
+
+/** A run of tool activity under one line that says what was done. */
+export const ToolGroupBubble = memo(ToolGroupBubbleImpl)
+
+function ToolGroupBubbleImpl({ title, messages, onRetry }: ToolGroupBubbleProps) {
+  const [isExpanded, setIsExpanded] = useState(false)
+  const copyText = useMemo(() => groupCopyText(messages), [messages])
+  const shared = useMemo(() => sharedModel(messages), [messages])
+  const Chevron = isExpanded ? ChevronDown : ChevronRight
+  return (
+    <div className="chat-bubble chat-group">
+      <WithAvatar avatar={<Bot />}>
+        {shared && <ModelHeader {...shared} timestamp={messages.at(-1)?.timestamp} />}
+        <div className="chat-tool">
+          <CopyButton text={copyText} className="chat-tool-copy" />
+          <button
+            type="button"
+            className="quiet chat-tool-head mono"
+            aria-expanded={isExpanded}
+            onClick={() => setIsExpanded(!isExpanded)}
+          >
+            <span className="truncate">{title}</span>
+            <Chevron className="chat-tool-chevron" />
+          </button>
+        </div>
+        {!isExpanded && messages.some(({ stopped }) => stopped) && <StoppedNotice />}
+      </WithAvatar>
+      {isExpanded && (
+        <div className="chat-group-members">
+          {messages.map((message) => (
+            <MessageBubble
+              key={message.id}
+              message={message}
+              onRetry={onRetry}
+              hideModelHeader={shared !== undefined}
+            />
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** The one model that all of a run's answers name. */
+export function sharedModel(
+  messages: ChatMessage[],
+): { provider: string | undefined; model: string } | undefined {
+  const named = messages.flatMap(({ role, provider, model }) =>
+    role === 'assistant' && model ? [{ provider, model }] : [],
+  )
+  const [first, ...others] = named
+  const isShared = others.every(
+    ({ provider = '', model }) => provider === (first?.provider ?? '') && model === first?.model,
+  )
+  return isShared ? first : undefined
+}

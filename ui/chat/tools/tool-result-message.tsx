@@ -1,0 +1,79 @@
+import './tools.css'
+import { ChevronDown, ChevronRight, ChevronUp } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n'
+import { CopyButton } from '../copy-button'
+import { getCodeEditorLanguageName } from '../markdown/code-language'
+import type { PreparedMessage } from '../model/prepare-messages'
+import { toolCallSource, toolKind } from '../model/tool-vocabulary'
+import { CodeResultView } from './code-result-view'
+
+const MAX_PLAIN_RESULT_CHARS = 2000
+
+/** The result of a tool call, in a row of its own; it starts with its first line alone. */
+export function ToolResultMessage({ message }: { message: PreparedMessage }) {
+  const { t } = useTranslation()
+  const [isExpanded, setIsExpanded] = useState(false)
+  const { content, toolName, toolFile, toolCallArguments } = message
+  const breakAt = content.indexOf('\n')
+  const firstLine = breakAt < 0 ? content : content.slice(0, breakAt)
+  const rest = breakAt < 0 ? '' : content.slice(breakAt + 1)
+  const isExpandable = rest.trim() !== ''
+  const lang =
+    toolName && toolFile && toolKind(toolName) === 'read'
+      ? getCodeEditorLanguageName(toolFile)
+      : 'plain text'
+  const isCode = lang !== 'plain text'
+  const source = toolName && toolCallArguments && toolCallSource(toolName, toolCallArguments, t)
+  const collapse = () => setIsExpanded(false)
+
+  return (
+    <div className="chat-result">
+      {source && (
+        <div className="chat-result-source truncate" title={source}>
+          {source}
+        </div>
+      )}
+      <div className="chat-tool">
+        <CopyButton text={content} className="chat-tool-copy" />
+        {!isExpandable && <div className="chat-tool-head">{firstLine}</div>}
+        {isExpandable && isExpanded && isCode && (
+          <button
+            type="button"
+            className="icon chat-result-collapse"
+            title={t('common.collapse')}
+            aria-label={t('common.collapse')}
+            onClick={collapse}
+          >
+            <ChevronUp />
+          </button>
+        )}
+        {isExpandable && !(isExpanded && isCode) && (
+          <button
+            type="button"
+            className="quiet chat-tool-head"
+            aria-expanded={isExpanded}
+            onClick={() => setIsExpanded(!isExpanded)}
+          >
+            <span className="truncate">{firstLine}</span>
+            {isExpanded ? (
+              <ChevronDown className="chat-tool-chevron" />
+            ) : (
+              <ChevronRight className="chat-tool-chevron" />
+            )}
+          </button>
+        )}
+        {isExpanded &&
+          (isCode ? (
+            <CodeResultView content={content} lang={lang} onCollapse={collapse} />
+          ) : (
+            <pre className="chat-tool-text">{cutPlainResult(rest)}</pre>
+          ))}
+      </div>
+    </div>
+  )
+}
+
+export function cutPlainResult(rest: string): string {
+  return rest.length > MAX_PLAIN_RESULT_CHARS ? `${rest.slice(0, MAX_PLAIN_RESULT_CHARS)}\n…` : rest
+}

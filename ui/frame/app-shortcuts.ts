@@ -61,4 +61,4 @@ const isPlainCtrlChord = ({ ctrlKey, altKey, metaKey, shiftKey }: KeyboardEvent)
   ctrlKey && !altKey && !metaKey && !shiftKey
 
 const targetIsWithin = ({ target }: KeyboardEvent, selector: string): boolean =>
-  target instanceof Element && target.closest(selector) !== null
+  (target as Partial<Element> | null)?.closest?.(selector) != null

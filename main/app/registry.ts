@@ -26,6 +26,12 @@ export interface AppControls {
 /** One line a handler group. Who isn't listed yet has its requests refused as not available. */
 const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] = [
   registerVellHandlers,
+  ({ workspaceManager, getActiveVell }) =>
+    registerSessionHandlers({
+      workspaceManager,
+      getActiveVell,
+      archivedSessions: new ArchivedSessionsManager(),
+    }),
   ({ workspaceManager, globalDictationShortcut }, { tray }) =>
     registerSettingsHandlers({
       activeWorkspacePath: () => workspaceManager.getActiveWorkspace()?.path,

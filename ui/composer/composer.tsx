@@ -1,28 +1,201 @@
-import { useState } from 'react'
+import './composer.css'
+import { Paperclip } from 'lucide-react'
+import { type ClipboardEvent, type KeyboardEvent, useRef } from 'react'
+import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent-engine'
+import type { ComposerAttachment } from '../../shared/types/files'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'
+import { composerWorkspaceId } from '../store/deliver-prompt'
+import type { QueuedPrompt } from '../store/send-queue'
+import { AttachmentChips } from './attachments/attachment-chips'
+import { AttachmentNotices } from './attachments/attachment-notices'
+import { droppedFile, pastedImage } from './attachments/sources'
+import { useFileDrop } from './attachments/use-file-drop'
+import { composePrompt, EMPTY_COMPOSER_DRAFT } from './compose-prompt'
+import { useMentions } from './popups/use-mentions'
+import { useSlashCommands } from './popups/use-slash-commands'
+import { SubagentProgress } from './strips/subagent-progress'
+import { TurnActivityLine } from './strips/turn-activity-line'
+import { WaitingPrompts } from './strips/waiting-prompts'
+import { typeText } from './text/edit-field'
+import { useDraft } from './text/use-draft'
+import { useFocusRequests } from './text/use-focus-requests'
+import { usePendingInsert } from './text/use-pending-insert'
+import { ComposerToolbar } from './toolbar'
+import { useStopKey } from './use-stop-key'
+
+const NO_ATTACHMENTS: ComposerAttachment[] = []
+
+const stopTurn = () => void useAppStore.getState().abort()
 
 /** Where prompts are written. Files dropped on `dropZone` are for it. */
-export function Composer(_: { dropZone: HTMLElement | null }) {
+export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   const { t } = useTranslation()
-  const [text, setText] = useState('')
-  return (
-    <textarea
-      rows={2}
-      style={{ width: '100%' }}
-      value={text}
-      aria-label={t('chat.sendButton.ariaLabel')}
-      onChange={({ target }) => setText(target.value)}
-      onKeyDown={(event) => {
-        if (isImeComposing(event.nativeEvent) || event.defaultPrevented) return
-        const { sendPrompt, abort, isStreaming } = useAppStore.getState()
-        if (event.key === 'Escape' && isStreaming) void abort()
-        if (event.key !== 'Enter' || event.shiftKey || !text.trim()) return
-        event.preventDefault()
-        setText('')
-        void sendPrompt(text)
-      }}
-    />
+  const field = useRef<HTMLTextAreaElement>(null)
+  const isStreaming = useAppStore((state) => state.isStreaming)
+  const isDisabled = useAppStore(
+    ({ vellStatus }) => vellStatus === 'starting' || vellStatus === 'error',
   )
+  const engine = useAppStore((state) => state.vellEngine)
+  const workspaceId = useAppStore(composerWorkspaceId)
+  const attachments = useAppStore(
+    (state) => state.composerDrafts[workspaceId]?.attachments ?? NO_ATTACHMENTS,
+  )
+  const { attachFiles, removeAttachment } = useAppStore.getState()
+
+  const slash = useSlashCommands(field, reset)
+  const mentions = useMentions(field)
+  const openList = [mentions.list, slash.list].find(({ isOpen }) => isOpen)
+  const draft = useDraft(field, closePopups)
+  useFocusRequests(field, isDisabled)
+  usePendingInsert(field, closePopups)
+  useStopKey(stopTurn)
+  const isDropTarget = useFileDrop(dropZone, isDisabled, (files) => {
+    void attachFiles(files.map(droppedFile))
+  })
+
+  function closePopups() {
+    slash.close()
+    mentions.close()
+  }
+
+  function reset() {
+    if (field.current) field.current.value = ''
+    draft.endRecall()
+    closePopups()
+  }
+
+  /** Empties the composer for a prompt on its way; null when there is nothing to send yet. */
+  function takePrompt() {
+    const { attachmentReads, recordPrompt, saveComposerDraft } = useAppStore.getState()
+    const text = field.current?.value.trim()
+    if (!text || attachmentReads > 0) return null
+    recordPrompt(text)
+    reset()
+    saveComposerDraft(workspaceId, EMPTY_COMPOSER_DRAFT)
+    return { text, attachments }
+  }
+
+  function sendNow() {
+    const prompt = takePrompt()
+    if (!prompt) return
+    const { message, options } = composePrompt(prompt.text, prompt.attachments)
+    void useAppStore.getState().sendPrompt(message, options)
+  }
+
+  function send() {
+    const state = useAppStore.getState()
+    if (!state.isStreaming) {
+      sendNow()
+      return
+    }
+    const prompt = takePrompt()
+    if (prompt) state.queuePrompt(workspaceId, prompt.text, prompt.attachments)
+  }
+
+  function editQueued({ id, text, attachments: queued }: QueuedPrompt) {
+    const { removeQueuedPrompt, addAttachments } = useAppStore.getState()
+    const before = draft.draftText()
+    removeQueuedPrompt(workspaceId, id)
+    addAttachments(workspaceId, queued)
+    if (!field.current) return
+    typeText(
+      field.current,
+      before.trim() ? `${text}\n${before}` : text,
+      0,
+      field.current.value.length,
+    )
+    field.current.setSelectionRange(text.length, text.length)
+    closePopups()
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (isImeComposing(event.nativeEvent)) return
+    if (event.ctrlKey && event.key === 'p') {
+      event.preventDefault()
+      void useAppStore.getState().cycleModel()
+      return
+    }
+    const sends = event.key === 'Enter' && !event.shiftKey
+    // Before the lists: what is being read belongs to the prompt.
+    if (sends && useAppStore.getState().attachmentReads > 0) {
+      event.preventDefault()
+      return
+    }
+    if (openList?.onKeyDown(event)) return
+    if (sends) {
+      event.preventDefault()
+      if (event.ctrlKey || event.metaKey) sendNow()
+      else send()
+      return
+    }
+    const isPlain = !event.shiftKey && !event.altKey && !event.ctrlKey && !event.metaKey
+    if (isPlain && !useAppStore.getState().commandPaletteOpen && draft.recallWithKey(event.key)) {
+      event.preventDefault()
+    }
+  }
+
+  function onPaste(event: ClipboardEvent) {
+    const images = pastedImages(event.clipboardData)
+    if (images.length === 0) return
+    event.preventDefault()
+    void attachFiles(images.map(pastedImage))
+  }
+
+  const agent = agentEngineLabel(engine) ?? DEFAULT_AGENT_ENGINE_LABEL
+  return (
+    <div className="composer">
+      <AttachmentNotices />
+      <TurnActivityLine onStop={stopTurn} />
+      <WaitingPrompts onEdit={editQueued} />
+      <SubagentProgress />
+      <div className={`composer-box${isDropTarget ? ' composer-box-target' : ''}`}>
+        {mentions.popup || slash.popup}
+        <AttachmentChips
+          attachments={attachments}
+          onRemove={(path) => removeAttachment(workspaceId, path)}
+        />
+        <textarea
+          ref={field}
+          className="composer-text"
+          rows={1}
+          disabled={isDisabled}
+          placeholder={
+            isDisabled
+              ? t('chat.composer.placeholderNotRunning', { agent })
+              : isStreaming
+                ? t('chat.composer.placeholderQueue')
+                : t('chat.composer.placeholderIdle', { agent })
+          }
+          aria-autocomplete="list"
+          aria-controls={openList?.id}
+          aria-activedescendant={openList?.optionId(openList.index)}
+          onInput={({ currentTarget }) => {
+            draft.endRecall()
+            slash.follow(currentTarget.value)
+            mentions.follow(currentTarget)
+          }}
+          onKeyDown={onKeyDown}
+          onPaste={onPaste}
+          onBlur={closePopups}
+        />
+        <ComposerToolbar isDisabled={isDisabled} onSend={send} onStop={stopTurn} />
+        {isDropTarget && (
+          <div role="status" className="composer-drop-hint">
+            <Paperclip />
+            {t('chat.attach.dropHint')}
+          </div>
+        )}
+      </div>
+    </div>
+  )
+}
+
+function pastedImages({ items, files }: DataTransfer): File[] {
+  const isImage = ({ type }: { type: string }) => type.startsWith('image/')
+  const images = [...items]
+    .filter((item) => item.kind === 'file' && isImage(item))
+    .flatMap((item) => item.getAsFile() ?? [])
+  return images.length > 0 ? images : [...files].filter(isImage)
 }

@@ -8,6 +8,7 @@ type Place =
   | 'preview'
   | 'model-picker'
   | 'note-picker'
+  | 'file-search'
   | 'task-launcher'
   | 'linked-task-dialog'
   | 'workflow-runs'

@@ -4,10 +4,7 @@ import { EMPTY_COMPOSER_DRAFT } from '../composer/compose-prompt'
 import { composerWorkspaceId } from './deliver-prompt'
 import type { Slice } from './store'
 
-/**
- * What is attached to the prompt being written is part of its workspace's draft, so that it survives
- * the composer, which is mounted anew when a conversation starts.
- */
+/** What is attached to the prompt being written is part of its workspace's draft. */
 export interface AttachmentsSlice {
   /** Batches being read. Nothing is sent meanwhile. */
   attachmentReads: number

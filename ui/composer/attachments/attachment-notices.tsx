@@ -1,0 +1,34 @@
+import { TriangleAlert, X } from 'lucide-react'
+import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+
+/** What is being read, and what could not be. */
+export function AttachmentNotices() {
+  const { t } = useTranslation()
+  const error = useAppStore((state) => state.attachmentError)
+  const isReading = useAppStore((state) => state.attachmentReads > 0)
+  const setError = useAppStore((state) => state.setAttachmentError)
+  return (
+    <>
+      {error && (
+        <div role="alert" className="notice warning composer-attach-error">
+          <TriangleAlert />
+          <p>{error.message}</p>
+          <button
+            type="button"
+            className="icon"
+            aria-label={t('common.close')}
+            onClick={() => setError(null)}
+          >
+            <X />
+          </button>
+        </div>
+      )}
+      {isReading && (
+        <p role="status" className="muted small composer-attach-reading">
+          {t('chat.attach.reading')}
+        </p>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,78 @@
+import './send-queue-list.css'
+import { ListOrdered, Paperclip, Pencil, SendHorizontal, X } from 'lucide-react'
+import { useTranslation } from '../../i18n'
+import type { QueuedPrompt } from '../../store/send-queue'
+
+/** Prompts that wait for the running turn to end, the next one first. */
+export function SendQueueList({
+  prompts,
+  held,
+  onSendNow,
+  onEdit,
+  onRemove,
+}: {
+  prompts: QueuedPrompt[]
+  held: boolean
+  onSendNow: (prompt: QueuedPrompt) => void
+  onEdit: (prompt: QueuedPrompt) => void
+  onRemove: (prompt: QueuedPrompt) => void
+}) {
+  const { t } = useTranslation()
+  if (prompts.length === 0) return null
+  return (
+    <section className="send-queue" aria-label={t('chat.sendQueue.title')}>
+      <p className="send-queue-summary">
+        <ListOrdered />
+        <span className="truncate">
+          {t('chat.sendQueue.count', { count: prompts.length })} ·{' '}
+          {held ? t('chat.sendQueue.held') : t('chat.sendQueue.next')}
+        </span>
+      </p>
+      <ol>
+        {prompts.map((prompt) => (
+          <li key={prompt.id}>
+            <span className="truncate send-queue-text" title={prompt.text}>
+              {prompt.text}
+            </span>
+            {prompt.attachments.length > 0 && (
+              <span
+                className="send-queue-files"
+                title={t('chat.sendQueue.files', { count: prompt.attachments.length })}
+              >
+                <Paperclip />
+                {prompt.attachments.length}
+              </span>
+            )}
+            <button
+              type="button"
+              className="quiet"
+              title={t('chat.sendQueue.sendNowHint')}
+              onClick={() => onSendNow(prompt)}
+            >
+              <SendHorizontal />
+              {t('chat.sendQueue.sendNow')}
+            </button>
+            <button
+              type="button"
+              className="icon"
+              title={t('chat.sendQueue.edit')}
+              aria-label={t('chat.sendQueue.edit')}
+              onClick={() => onEdit(prompt)}
+            >
+              <Pencil />
+            </button>
+            <button
+              type="button"
+              className="icon"
+              title={t('common.remove')}
+              aria-label={t('common.remove')}
+              onClick={() => onRemove(prompt)}
+            >
+              <X />
+            </button>
+          </li>
+        ))}
+      </ol>
+    </section>
+  )
+}

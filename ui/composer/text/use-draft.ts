@@ -1,0 +1,74 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { useAppStore } from '../../store'
+import { joinDrafts } from '../../store/composer'
+import { composerWorkspaceId } from '../../store/deliver-prompt'
+import { isOnFirstLine, isOnLastLine, showText } from './edit-field'
+import { type Recall, recallNewer, recallOlder } from './recall'
+
+/**
+ * The text lives in the field alone. Here it follows its workspace, and earlier prompts come and go
+ * over it.
+ */
+export function useDraft(field: RefObject<HTMLTextAreaElement | null>, closePopups: () => void) {
+  const workspaceId = useAppStore(composerWorkspaceId)
+  const returned = useAppStore((state) => state.returnedDrafts[workspaceId])
+  const recall = useRef<Recall | null>(null)
+
+  const endRecall = () => {
+    recall.current = null
+  }
+  const draftText = () => recall.current?.draft ?? field.current?.value ?? ''
+
+  function show(text: string) {
+    if (field.current) showText(field.current, text)
+    closePopups()
+  }
+
+  // Before anything is painted, so that no other workspace's text is seen.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only with the workspace
+  useLayoutEffect(() => {
+    const { composerDrafts, saveComposerText, attachmentError, setAttachmentError } =
+      useAppStore.getState()
+    endRecall()
+    show(composerDrafts[workspaceId]?.text ?? '')
+    if (attachmentError && attachmentError.workspaceId !== workspaceId) setAttachmentError(null)
+    const text = field.current
+    return () => {
+      saveComposerText(workspaceId, recall.current?.draft ?? text?.value ?? '')
+    }
+  }, [workspaceId])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when a prompt comes back
+  useEffect(() => {
+    const { takeReturnedDraft, addAttachments } = useAppStore.getState()
+    const draft = returned && takeReturnedDraft(workspaceId)
+    if (!draft) return
+    const { text, attachments } = joinDrafts(draft, { text: draftText(), attachments: [] })
+    endRecall()
+    show(text)
+    addAttachments(workspaceId, attachments)
+  }, [returned, workspaceId])
+
+  /** True when the key moved through the earlier prompts. */
+  function recallWithKey(key: string): boolean {
+    const text = field.current
+    if (!text || text.selectionStart !== text.selectionEnd) return false
+    const history = useAppStore.getState().promptHistory
+    if (key === 'ArrowUp' && isOnFirstLine(text) && history.length > 0) {
+      recall.current = recallOlder(recall.current, history, text.value)
+    } else if (key === 'ArrowDown' && isOnLastLine(text) && recall.current) {
+      const { draft } = recall.current
+      recall.current = recallNewer(recall.current, history)
+      if (!recall.current) {
+        showText(text, draft)
+        return true
+      }
+    } else {
+      return false
+    }
+    showText(text, history[recall.current!.index]!)
+    return true
+  }
+
+  return { draftText, endRecall, recallWithKey }
+}

@@ -1,0 +1,42 @@
+import { type RefObject, useEffect, useLayoutEffect } from 'react'
+import { useAppStore } from '../../store'
+import { useChatVisible } from '../../store/visibility'
+
+/** Gives the field the focus when it is asked for, as soon as the field can take it. */
+export function useFocusRequests(
+  field: RefObject<HTMLTextAreaElement | null>,
+  isDisabled: boolean,
+): void {
+  const isRequested = useAppStore((state) => state.composerFocusRequested)
+  const isLoading = useAppStore((state) => state.sessionLoading)
+  const requestFocus = useAppStore((state) => state.requestComposerFocus)
+  const clearRequest = useAppStore((state) => state.clearComposerFocusRequest)
+  const isVisible = useChatVisible()
+
+  useEffect(() => {
+    if (!isRequested || isDisabled || isLoading || !isVisible) return
+    const frame = requestAnimationFrame(() => {
+      field.current?.focus()
+      if (document.activeElement === field.current) clearRequest()
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [field, isRequested, isDisabled, isLoading, isVisible, clearRequest])
+
+  useEffect(() => {
+    if (!isRequested) return
+    const onFocus = ({ target }: FocusEvent) => {
+      if (target !== field.current) clearRequest()
+    }
+    document.addEventListener('focusin', onFocus)
+    return () => document.removeEventListener('focusin', onFocus)
+  }, [field, isRequested, clearRequest])
+
+  // A field that is switched off or replaced loses the focus, which is due back to it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: switched off between two runs
+  useLayoutEffect(() => {
+    const text = field.current
+    return () => {
+      if (text && document.activeElement === text) requestFocus()
+    }
+  }, [field, isDisabled, requestFocus])
+}

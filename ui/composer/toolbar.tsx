@@ -1,0 +1,98 @@
+import { CornerDownLeft, Paperclip, Search, Square, StickyNote } from 'lucide-react'
+import { isOffered } from '../frame/offered'
+import { useTranslation } from '../i18n'
+import { useAppStore } from '../store'
+import { messageOf } from '../store/failures'
+import { pickedFile, SUPPORTED_IMAGE_EXTENSIONS } from './attachments/sources'
+
+export function ComposerToolbar({
+  isDisabled,
+  onSend,
+  onStop,
+}: {
+  isDisabled: boolean
+  onSend: () => void
+  onStop: () => void
+}) {
+  const { t } = useTranslation()
+  const isStreaming = useAppStore((state) => state.isStreaming)
+  const isReading = useAppStore((state) => state.attachmentReads > 0)
+  const { attachFiles, setAttachmentError, setNotePickerOpen, toggleFileSearch } =
+    useAppStore.getState()
+
+  async function pickFiles() {
+    setAttachmentError(null)
+    try {
+      const paths = await window.vellDesktop.system.openAttachmentDialog({
+        title: t('common.attachFile'),
+        filters: [
+          { name: t('chat.attach.imagesFilter'), extensions: SUPPORTED_IMAGE_EXTENSIONS },
+          { name: t('chat.attach.allFilesFilter'), extensions: ['*'] },
+        ],
+      })
+      if (paths.length > 0) await attachFiles(paths.map(pickedFile))
+    } catch (error) {
+      setAttachmentError(messageOf(error) || t('chat.attach.attachFailed'))
+    }
+  }
+
+  return (
+    <div className="composer-toolbar">
+      <button
+        type="button"
+        className="icon"
+        title={t('common.attachFile')}
+        aria-label={t('common.attachFile')}
+        disabled={isDisabled}
+        onClick={pickFiles}
+      >
+        <Paperclip />
+      </button>
+      {isOffered('note-picker') && (
+        <button
+          type="button"
+          className="icon"
+          title={t('chat.insertNote.titleWithShortcut')}
+          aria-label={t('chat.insertNote.ariaLabel')}
+          onClick={() => setNotePickerOpen(true)}
+        >
+          <StickyNote />
+        </button>
+      )}
+      {isOffered('file-search') && (
+        <button
+          type="button"
+          className="icon"
+          title={t('chat.searchWorkspace.titleWithShortcut')}
+          aria-label={t('chat.searchWorkspace.ariaLabel')}
+          onClick={toggleFileSearch}
+        >
+          <Search />
+        </button>
+      )}
+      <span className="composer-toolbar-space" />
+      {isStreaming ? (
+        <button
+          type="button"
+          className="icon composer-action"
+          title={t('chat.stopButton.titleWithShortcut')}
+          aria-label={t('chat.stopButton.ariaLabel')}
+          onClick={onStop}
+        >
+          <Square />
+        </button>
+      ) : (
+        <button
+          type="button"
+          className="primary icon composer-action"
+          title={t('chat.sendButton.titleWithShortcut')}
+          aria-label={t('chat.sendButton.ariaLabel')}
+          disabled={isDisabled || isReading}
+          onClick={onSend}
+        >
+          <CornerDownLeft />
+        </button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,25 @@
+import { readdirSync } from 'node:fs'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import type { Figure } from './figures'
+
+async function main(wanted: string[]): Promise<boolean> {
+  const folder = fileURLToPath(new URL('./bench/', import.meta.url))
+  const names = readdirSync(folder)
+    .map((file) => file.replace(/\.ts$/, ''))
+    .filter((name) => wanted.length === 0 || wanted.includes(name))
+  let allOk = names.length > 0
+  for (const name of names) {
+    console.log(`\n${name}`)
+    const { default: measure } = await import(pathToFileURL(`${folder}${name}.ts`).href)
+    for (const { name: what, value, bound, ok } of (await measure()) as Figure[]) {
+      const limit = bound === undefined ? '' : `  (at most ${bound})${ok ? '' : '  TOO MUCH'}`
+      console.log(`  ${String(Number(value.toFixed(2))).padStart(10)}  ${what}${limit}`)
+      allOk &&= ok
+    }
+  }
+  return allOk
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  process.exit((await main(process.argv.slice(2))) ? 0 : 1)
+}

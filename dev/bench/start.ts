@@ -1,0 +1,72 @@
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { launchChromium } from '../../shell/chromium'
+import { buildApplication, ROOT } from '../build'
+import { atMost, type Figure, toKnow } from '../figures'
+import { createHome, launch } from '../launch'
+
+/** What an empty window costs on this machine. */
+async function openEmptyWindow(): Promise<number> {
+  const profileDir = mkdtempSync(join(tmpdir(), 'profile-'))
+  const start = Date.now()
+  const { process: child, devtools } = launchChromium({
+    profileDir,
+    url: 'data:text/html,empty',
+    name: 'empty',
+    width: 1400,
+    height: 900,
+    switches: [],
+  })
+  const opened = new Promise<void>((resolve) =>
+    devtools.on('Target.attachedToTarget', () => resolve()),
+  )
+  await devtools.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  })
+  await opened
+  const elapsed = Date.now() - start
+  const exit = once(child, 'exit')
+  await devtools.send('Browser.close')
+  await exit
+  rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 })
+  return elapsed
+}
+
+async function openApplication(home: string): Promise<number> {
+  const start = Date.now()
+  const app = await launch({ appDir: ROOT, home, keepHome: true })
+  const painted = await app.page.evaluate(async () => {
+    for (;;) {
+      const [paint] = performance.getEntriesByName('first-contentful-paint')
+      if (paint) return performance.timeOrigin + paint.startTime
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    }
+  })
+  await app.end()
+  return painted - start
+}
+
+export default async function measureStart(): Promise<Figure[]> {
+  await buildApplication()
+  const home = createHome()
+  try {
+    await openApplication(home)
+    const empty = []
+    const full = []
+    for (let round = 0; round < 4; round++) {
+      empty.push(await openEmptyWindow())
+      full.push(await openApplication(home))
+    }
+    return [
+      toKnow('ms until the page has painted', Math.min(...full)),
+      atMost('of them over an empty window', Math.min(...full) / Math.min(...empty), 4),
+    ]
+  } finally {
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  }
+}

@@ -47,7 +47,12 @@ export const pageConfig: InlineConfig = mergeConfig(common, {
   root: join(ROOT, 'ui'),
   base: './',
   plugins: [react()],
-  build: { target: 'chrome130', modulePreload: { polyfill: false } },
+  build: {
+    target: 'chrome130',
+    modulePreload: { polyfill: false },
+    // The page takes no font from a data address.
+    assetsInlineLimit: (file) => (/\.woff2?$/.test(file) ? false : undefined),
+  },
   worker: { format: 'es' },
 })
 

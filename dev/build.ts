@@ -51,7 +51,7 @@ export const pageConfig: InlineConfig = mergeConfig(common, {
     target: 'chrome130',
     modulePreload: { polyfill: false },
     // The page takes no font from a data address.
-    assetsInlineLimit: (file) => (/\.woff2?$/.test(file) ? false : undefined),
+    assetsInlineLimit: (file: string) => (/\.woff2?$/.test(file) ? false : undefined),
   },
   worker: { format: 'es' },
 })

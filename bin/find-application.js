@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
+import { canSandbox } from './sandbox.js'
 
 const SHELL_PROGRAMS = {
   win32: 'electron.exe',
@@ -7,19 +8,26 @@ const SHELL_PROGRAMS = {
 }
 const isWindows = process.platform === 'win32'
 
+// npm's links to the shell only fetch its program, or fail after a long wait.
+const isNpmLinkFolder = (dir) => dir.endsWith(join('node_modules', '.bin'))
+
 /** The desktop shell's program: our own dependency, else the one on the search path. */
-export function findShell(root) {
-  const modules = join(root, 'node_modules')
+function findShellProgram(root) {
   const command = isWindows ? 'electron.exe' : 'electron'
   const onPath = (process.env.PATH ?? '')
     .split(delimiter)
-    .filter(isAbsolute)
+    .filter((dir) => isAbsolute(dir) && !isNpmLinkFolder(dir))
     .map((dir) => join(dir, command))
-  return [
-    join(modules, 'electron', 'dist', SHELL_PROGRAMS[process.platform] ?? 'electron'),
-    join(modules, '.bin', command),
-    ...onPath,
-  ].find(existsSync)
+  const program = SHELL_PROGRAMS[process.platform] ?? 'electron'
+  return [join(root, 'node_modules', 'electron', 'dist', program), ...onPath].find(existsSync)
+}
+
+/** The command that runs an application: the shell, or where it can't be had its stand-in over Chromium. */
+export function findShell(root) {
+  const program = findShellProgram(root)
+  if (program) return canSandbox(program) ? [program] : [program, '--no-sandbox']
+  const standIn = join(root, 'dist', 'node_modules', 'electron', 'run.js')
+  return existsSync(standIn) ? [process.execPath, standIn] : undefined
 }
 
 /** The packed application, or the checkout itself once its main process is built. */

@@ -6,7 +6,6 @@ import { dirname, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findApplication, findShell } from './find-application.js'
 import { helpText } from './help.js'
-import { canSandbox } from './sandbox.js'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const manifest = JSON.parse(readFileSync(resolve(root, 'package.json'), 'utf8'))
@@ -44,8 +43,8 @@ if (args[0] && !args[0].startsWith('-')) {
   env.VELL_DESKTOP_WORKSPACE = folder
 }
 
-const switches = canSandbox(shell) ? [] : ['--no-sandbox']
-const child = spawn(shell, [application, ...switches], { env, stdio: 'inherit' })
+const [command, ...switches] = shell
+const child = spawn(command, [...switches, application], { env, stdio: 'inherit' })
 child.on('error', (error) => fail(`Failed to start Vell-Corvane: ${error.message}`))
 
 const forwarded = new Set()

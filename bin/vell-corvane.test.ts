@@ -40,7 +40,7 @@ test.each([
   [['--odd', '.'], 'none'],
   [[], 'none'],
 ])('%j opens the folder: %s', async (args, folder) => {
-  installShell('echo "$1|$VELL_DESKTOP_WORKSPACE"; exit 7')
+  installShell('for app; do :; done; echo "$app|$VELL_DESKTOP_WORKSPACE"; exit 7')
   const expected = folder === 'root' ? root : ''
   expect(await launch(...args).ended).toMatchObject({ code: 7, out: `${root}|${expected}\n` })
 })
@@ -73,6 +73,11 @@ test.each(['SIGINT', 'SIGTERM'] as const)('%s reaches the application', async (s
   await expect.poll(() => texts.out).toContain('ready')
   child.kill(signal)
   expect(await ended).toMatchObject({ code: 0, out: 'ready\nasked\n' })
+})
+
+test('without the shell its stand-in runs the application', async () => {
+  put('dist/node_modules/electron/run.js', 'console.log(process.argv[2])')
+  expect(await launch().ended).toEqual({ code: 0, out: `${root}\n`, err: '' })
 })
 
 test('a crash is no success', async () => {

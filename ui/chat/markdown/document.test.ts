@@ -74,3 +74,9 @@ test('another text starts anew', () => {
   const { blocks } = parseDocument('Une\n\nTwo\n\nThree\n\nFour', false, old)
   expect(withoutPlaces(blocks)).toContain('Une')
 })
+
+test('math between single dollars is read when asked for', () => {
+  const plain = parseDocument('$x$', false)
+  expect(withoutPlaces(plain.blocks)).not.toContain('inlineMath')
+  expect(withoutPlaces(parseDocument('$x$', true, plain).blocks)).toContain('inlineMath')
+})

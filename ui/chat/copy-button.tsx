@@ -1,0 +1,32 @@
+import './copy-button.css'
+import { Check, Copy } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from '../i18n'
+
+const FEEDBACK_MS = 1500
+
+export function CopyButton({ text, className = '' }: { text: string; className?: string }) {
+  const { t } = useTranslation()
+  const [copied, setCopied] = useState(false)
+  const timers = useRef(new Set<ReturnType<typeof setTimeout>>())
+  useEffect(() => () => timers.current.forEach(clearTimeout), [])
+
+  const label = t(copied ? 'common.copied' : 'common.copy')
+  return (
+    <button
+      type="button"
+      className={`icon copy-button ${className}`}
+      title={label}
+      aria-label={label}
+      onClick={(event) => {
+        event.stopPropagation()
+        // Without the right to write, the text simply isn't copied.
+        navigator.clipboard.writeText(text).catch(() => {})
+        setCopied(true)
+        timers.current.add(setTimeout(() => setCopied(false), FEEDBACK_MS))
+      }}
+    >
+      {copied ? <Check /> : <Copy />}
+    </button>
+  )
+}

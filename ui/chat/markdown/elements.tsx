@@ -1,0 +1,154 @@
+import type { Components } from 'hast-util-to-jsx-runtime'
+import {
+  type ComponentProps,
+  createContext,
+  isValidElement,
+  type MouseEvent,
+  type ReactNode,
+  useContext,
+} from 'react'
+import type { ContextMenuItem } from '../../controls/context-menu'
+import {
+  buildCodeBlockContextMenu,
+  buildLinkContextMenu,
+  getSelectedText,
+} from '../../controls/text-menus'
+import { CopyButton } from '../copy-button'
+import { looksLikeFilePath, openFileFromChat } from '../file-links'
+import { splitReadTruncationNote } from '../model/truncation-note'
+import { LineNumberedCode } from './line-numbered-code'
+import { isRenderableSvg, SvgBlock } from './svg-block'
+
+type ShowMenu = (event: MouseEvent, items: ContextMenuItem[]) => void
+
+/** Opens the one context menu of the text that an element stands in. */
+export const MarkdownMenu = createContext<ShowMenu>(() => {})
+
+const LANGUAGE_CLASS = 'language-'
+const SAFE_ADDRESS = /^(?:(?:https?|mailto):|[^:]*$|[^:]*[/?#])/i
+
+const safeAddress = (address: string | undefined) =>
+  address && SAFE_ADDRESS.test(address) ? address : undefined
+
+const withoutFinalLineFeed = (text: string) => (text.endsWith('\n') ? text.slice(0, -1) : text)
+
+export function extractCodeText(children: ReactNode): string {
+  if (typeof children === 'string') return children
+  if (Array.isArray(children)) return children.map(extractCodeText).join('')
+  if (isValidElement<{ children?: ReactNode }>(children)) {
+    return extractCodeText(children.props.children)
+  }
+  return ''
+}
+
+/** The page itself never follows a link. */
+function Link({ href, children, ...props }: ComponentProps<'a'>) {
+  const show = useContext(MarkdownMenu)
+  const address = safeAddress(href)
+  return (
+    <a
+      {...props}
+      href={address}
+      onClick={(event) => {
+        event.preventDefault()
+        if (address) window.vellDesktop.system.openExternal(address).catch(() => {})
+      }}
+      onAuxClick={(event) => event.preventDefault()}
+      onContextMenu={(event) => {
+        if (address) show(event, buildLinkContextMenu(address))
+      }}
+    >
+      {children}
+    </a>
+  )
+}
+
+function Image({ src, alt, title }: ComponentProps<'img'>) {
+  return <img src={safeAddress(src)} alt={alt} title={title} />
+}
+
+function useCodeMenu(text: string) {
+  const show = useContext(MarkdownMenu)
+  return (event: MouseEvent) => {
+    if (text) show(event, buildCodeBlockContextMenu(text))
+  }
+}
+
+function CodeBlock({ children }: ComponentProps<'pre'>) {
+  const text = extractCodeText(children)
+  const onContextMenu = useCodeMenu(text)
+  if (isRenderableSvg(text)) return <SvgBlock raw={withoutFinalLineFeed(text)} />
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the menu repeats what buttons and keys do
+    <div className="markdown-code" onContextMenu={onContextMenu}>
+      <pre>{children}</pre>
+      <CopyButton text={text} />
+    </div>
+  )
+}
+
+function Code({ className, children }: ComponentProps<'code'>) {
+  const at = className?.lastIndexOf(LANGUAGE_CLASS) ?? -1
+  if (!className || at < 0) return <PlainCode>{children}</PlainCode>
+
+  const [lang = ''] = className.slice(at + LANGUAGE_CLASS.length).split(/\s/)
+  const { code, note } = splitReadTruncationNote(withoutFinalLineFeed(extractCodeText(children)))
+  return (
+    <code>
+      <LineNumberedCode content={code} lang={lang} />
+      {note && <em className="markdown-code-note">{note}</em>}
+    </code>
+  )
+}
+
+function PlainCode({ children }: { children: ReactNode }) {
+  const text = typeof children === 'string' ? children : ''
+  const onContextMenu = useCodeMenu(text)
+  if (looksLikeFilePath(text)) {
+    return (
+      <button
+        type="button"
+        className="link markdown-file"
+        onClick={() => void openFileFromChat(text)}
+        onContextMenu={onContextMenu}
+      >
+        <code>{children}</code>
+      </button>
+    )
+  }
+  const copy = () => {
+    // The end of a drag over the code selects, it doesn't ask for the whole.
+    if (text && !getSelectedText()) navigator.clipboard.writeText(text).catch(() => {})
+  }
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: a shortcut for what the menu offers
+    <code onClick={copy} onContextMenu={onContextMenu}>
+      {children}
+    </code>
+  )
+}
+
+function Table(props: ComponentProps<'table'>) {
+  return (
+    <div className="markdown-table">
+      <table {...props} />
+    </div>
+  )
+}
+
+function MathSpan({
+  'data-math-html': html,
+  ...props
+}: ComponentProps<'span'> & { 'data-math-html'?: string }) {
+  // biome-ignore lint/security/noDangerouslySetInnerHtml: the typesetter's own output
+  return html ? <span dangerouslySetInnerHTML={{ __html: html }} /> : <span {...props} />
+}
+
+export const elements: Partial<Components> = {
+  a: Link,
+  code: Code,
+  img: Image,
+  pre: CodeBlock,
+  span: MathSpan,
+  table: Table,
+}

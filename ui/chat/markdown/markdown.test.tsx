@@ -1,0 +1,73 @@
+import { renderToStaticMarkup } from 'react-dom/server'
+import { expect, test } from 'vitest'
+import { I18nProvider } from '../../i18n'
+import { MarkdownRenderer } from './markdown-renderer'
+
+const draw = (content: string) =>
+  renderToStaticMarkup(
+    <I18nProvider>
+      <MarkdownRenderer content={content} />
+    </I18nProvider>,
+  )
+
+const visibleText = (html: string) => html.replace(/<annotation.*?<\/annotation>|<[^>]*>/g, '')
+
+test.each([
+  ['$$\nx^2\n$$'],
+  ['$$$\nx^2\n$$$'],
+  ['> $$\n> x^2\n> $$'],
+  ['$$x^2$$'],
+  ['- $$x^2$$'],
+  ['> $$x^2$$.'],
+  ['$$ x^2 +\ny^2 $$'],
+  ['$$\nx^2 $$ and more'],
+  ['\\[\na +\nb\n\\]'],
+  ['```math\nx\n```'],
+])('%j shows a formula of its own', (text) => {
+  expect(draw(text)).toContain('katex-display')
+})
+
+test('math in a line stays in it', () => {
+  const html = draw('Energy: \\(E=mc^2\\).')
+  expect(html).toContain('class="katex"')
+  expect(html).not.toContain('katex-display')
+})
+
+test.each([
+  ['Area: $$x^2$$ here', 'Area: $$x^2$$ here'],
+  ['Costs $$5 and $$10', 'Costs $$5 and $$10'],
+  ['$$ note\nmore text', '$$ note\nmore text'],
+  ['$$\nx^2 +', '$$\nx^2 +'],
+  ['\\(a\nb\\)', '(a\nb)'],
+  ['$x$', '$x$'],
+])('%j shows as text', (text, shown) => {
+  expect(visibleText(draw(text))).toBe(shown)
+})
+
+test.each([
+  ['<img src=x onerror=alert(1)>', 'onerror=alert(1)&gt;'],
+  ['a <b>word</b>', 'a &lt;b&gt;word&lt;/b&gt;'],
+  ['[a](javascript:alert(1))', '<a>a</a>'],
+  ['![a](javascript:alert(1))', '<img alt="a"/>'],
+  ['\\(\\href{javascript:alert(1)}{x}\\)', 'katex'],
+  ['```svg\n<svg onload="alert(1)"></svg>\n```', 'src="data:image/svg+xml;utf8,%3Csvg%20onload'],
+])('%j does nothing', (text, shown) => {
+  const html = draw(text)
+  expect(html).toContain(shown)
+  expect(html).not.toMatch(/<[^>]*\s(?:onerror|onload)=|(?:href|src)="javascript:|<b>/)
+})
+
+test('only a whole SVG document is drawn as an image', () => {
+  const svg = '<svg width="1"></svg>'
+  expect(draw(`\`\`\`\n<?xml version="1.0"?>\n${svg}\n\`\`\``)).toContain('Rendered SVG')
+  expect(draw(`\`\`\`\n${svg} and more\n\`\`\``)).not.toContain('Rendered SVG')
+  expect(draw('```\n<svgx></svg>\n```')).not.toContain('Rendered SVG')
+})
+
+test('footnotes and links by name find their ends across blocks', () => {
+  const html = draw(
+    'See [here] and there[^1].\n\nMore\n\n[here]: https://example.com\n\n[^1]: Note',
+  )
+  expect(html).toContain('<a href="https://example.com">here</a>')
+  expect(html).toContain('Note')
+})

@@ -1,0 +1,53 @@
+import { Code, Eye } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from '../../i18n'
+import { CopyButton } from '../copy-button'
+import { LineNumberedCode } from './line-numbered-code'
+
+const SVG_START = /^(?:<\?xml.*?\?>\s*)?(?:<!--.*?-->\s*)?<svg[\s>]/is
+
+export function isRenderableSvg(text: string): boolean {
+  const trimmed = text.trim()
+  return trimmed.slice(-6).toLowerCase() === '</svg>' && SVG_START.test(trimmed)
+}
+
+/** Drawn as an image, the document runs no script and loads nothing. */
+export function SvgBlock({ raw }: { raw: string }) {
+  const { t } = useTranslation()
+  const [showsSource, setShowsSource] = useState(false)
+  const views = [
+    { source: true, label: t('chat.svgBlock.viewSource'), icon: <Code /> },
+    { source: false, label: t('chat.svgBlock.renderSvg'), icon: <Eye /> },
+  ]
+  return (
+    <div className="markdown-svg">
+      <div className="markdown-svg-bar">
+        {views.map(({ source, label, icon }) => (
+          <button
+            key={label}
+            type="button"
+            className="icon"
+            title={label}
+            aria-label={label}
+            aria-pressed={source === showsSource}
+            onClick={() => setShowsSource(source)}
+          >
+            {icon}
+          </button>
+        ))}
+        <CopyButton text={raw} />
+      </div>
+      {showsSource ? (
+        <pre>
+          <LineNumberedCode content={raw} lang="svg" />
+        </pre>
+      ) : (
+        <img src={svgAddress(raw)} alt={t('chat.svgBlock.renderedSvgAlt')} />
+      )}
+    </div>
+  )
+}
+
+/** Half a surrogate pair can't be encoded; a cut-off text may end in one. */
+const svgAddress = (raw: string) =>
+  `data:image/svg+xml;utf8,${encodeURIComponent(raw.replace(/\p{Surrogate}/gu, '\uFFFD'))}`

@@ -1,17 +1,4 @@
-import { imageMimeTypeForFileName } from '../../shared/attachments'
 import type { FileSearchResult } from '../../shared/types/files'
-import type { PreviewTarget } from '../store/preview'
-
-/** Whether the image viewer shows a file, not the code view. */
-export const isImagePath = (name: string): boolean =>
-  imageMimeTypeForFileName(name) !== undefined || /.\.svg$/i.test(name)
-
-export const previewTargetOf = ({ name, path, relativePath }: FileSearchResult): PreviewTarget => ({
-  kind: isImagePath(name) ? 'image' : 'code',
-  name,
-  path,
-  relativePath,
-})
 
 /** By how well the name fits, then by how near the file lies. */
 export function rankFileResults(results: FileSearchResult[], query: string): FileSearchResult[] {

@@ -125,25 +125,25 @@ export const ACTIONS: Action[] = [
   {
     name: 'files',
     label: 'chat.toolbar.fileTree',
-    isAvailable: () => isOffered('files-panel'),
+    isAvailable: () => isOffered('pane:files'),
     run: (state) => toggleSidePanel(state, 'files'),
   },
   {
     name: 'diff',
     label: 'chat.toolbar.diffViewer',
-    isAvailable: () => isOffered('diff-panel'),
+    isAvailable: () => isOffered('pane:diff'),
     run: (state) => toggleSidePanel(state, 'diff'),
   },
   {
     name: 'terminal',
     label: 'chat.toolbar.terminal',
-    isAvailable: () => isOffered('terminal'),
+    isAvailable: () => isOffered('pane:terminal'),
     run: (state) => toggleChatPart(state, state.terminalOpen, state.toggleTerminal),
   },
   {
     name: 'review',
     label: 'chat.toolbar.reviewPanel',
-    isAvailable: () => isOffered('review'),
+    isAvailable: () => isOffered('pane:review'),
     run: (state) => toggleChatPart(state, state.reviewOpen, state.toggleReview),
   },
   {
@@ -182,7 +182,7 @@ export const ACTIONS: Action[] = [
   {
     name: 'commitPush',
     label: 'settings.shortcuts.commitPush',
-    isAvailable: () => isOffered('diff-panel'),
+    isAvailable: () => isOffered('pane:diff'),
     run: requestCommitPushDialog,
   },
   {

@@ -1,21 +1,27 @@
 import './app.css'
 import { FolderOpen } from 'lucide-react'
 import { useEffect } from 'react'
+import { CHAT_PANES } from '../chat/panel/panes'
 import { useContextMenu } from '../controls/context-menu'
 import { buildDefaultContextMenu, getSelectedText } from '../controls/text-menus'
 import { useTranslation } from '../i18n'
-import { CommandPalette } from '../palette/command-palette'
 import { useAppStore } from '../store'
 import { useInitialize, useVellEvents } from '../store/subscriptions'
 import { useGlobalWorkflowOpen } from '../store/visibility'
 import { runMenuAction } from './actions'
-import { AppConfirmDialog } from './app-confirm-dialog'
 import { handleAppShortcut, handleAppShortcutAfterTarget } from './app-shortcuts'
 import { TeamPackageBanner, UpdateBanner } from './banners'
-import { ExtensionUiDialog } from './extension-dialogs'
 import { useFolderDrop } from './folder-drop'
+import { offer, type Place } from './offered'
+import { PAGE_DIALOGS } from './page-dialogs'
 import { VIEWS } from './views'
 import { emitVoiceShortcut, handleAppShortcutRelease, releasePushToTalk } from './voice-shortcut'
+
+offer([
+  ...(Object.keys(VIEWS) as Place[]),
+  ...(Object.keys(PAGE_DIALOGS) as Place[]),
+  ...Object.keys(CHAT_PANES).map((name) => `pane:${name}` as Place),
+])
 
 export function App() {
   useVellEvents()
@@ -40,10 +46,9 @@ export function App() {
           </div>
         </div>
       </div>
-      {/* Where several are open, the later one lies on top. */}
-      <ExtensionUiDialog />
-      <AppConfirmDialog />
-      <CommandPalette />
+      {Object.entries(PAGE_DIALOGS).map(([name, Dialog]) => (
+        <Dialog key={name} />
+      ))}
       {defaultMenu}
     </>
   )

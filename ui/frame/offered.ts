@@ -1,25 +1,20 @@
-import type { ChatSidePanel, View } from '../store/views'
+import type { CHAT_PANES } from '../chat/panel/panes'
+import type { View } from '../store/views'
+import type { PageDialog } from './page-dialogs'
 
-type Place =
+export type Place =
   | View
-  | `${ChatSidePanel}-panel`
-  | 'terminal'
-  | 'review'
-  | 'preview'
+  | PageDialog
+  | `pane:${keyof typeof CHAT_PANES}`
   | 'model-picker'
-  | 'note-picker'
-  | 'file-search'
-  | 'task-launcher'
-  | 'linked-task-dialog'
-  | 'workflow-runs'
   | 'dictation'
+  | 'workflow-runs'
 
-/**
- * What the page has by now. Nothing leads to anything else: no key, command, menu or button.
- * Whoever builds one of these adds its name, and a view also its panel in `views.tsx`.
- */
-export const OFFERED = ['chat'] as const satisfies Place[]
+const offered = new Set<Place>()
 
-export type OfferedView = Extract<(typeof OFFERED)[number], View>
+export function offer(places: Place[]): void {
+  for (const place of places) offered.add(place)
+}
 
-export const isOffered = (place: Place): boolean => (OFFERED as readonly Place[]).includes(place)
+/** Nothing leads to what the page doesn't have: no key, command, menu or button. */
+export const isOffered = (place: Place): boolean => offered.has(place)

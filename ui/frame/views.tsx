@@ -2,5 +2,5 @@ import type { ComponentType } from 'react'
 import { ChatPanel } from '../chat/panel/chat-panel'
 import type { View } from '../store/views'
 
-/** The panel of each view. Ways into a view are offered once its name is in `offered.ts`. */
+/** The panel of each view. Ways into a view are offered once its panel is here. */
 export const VIEWS: Partial<Record<View, ComponentType>> = { chat: ChatPanel }

@@ -11,7 +11,7 @@ import {
 import { CommandResults } from '../commands/command-results'
 import { useCommandCatalog } from '../commands/use-command-catalog'
 import { useModalFocus } from '../controls/modal-focus'
-import { previewTargetOf } from '../files/search-results'
+import { openFilePreview } from '../files/open-file-preview'
 import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
@@ -182,7 +182,7 @@ function useSwitcherItems(typed: string): SwitcherItem[] {
   const sessions = useAppStore((state) => state.sessionList)
   const isCommandQuery = typed.trimStart().startsWith('/')
   const query = isCommandQuery ? '' : typed.trim()
-  const files = useFileSearch(isOffered('preview') ? query : '')
+  const files = useFileSearch(isOffered('pane:filePreview') ? query : '')
   return useMemo(() => {
     if (isCommandQuery) return []
     return [
@@ -198,8 +198,7 @@ function useSwitcherItems(typed: string): SwitcherItem[] {
 }
 
 async function openItem(item: SwitcherItem): Promise<void> {
-  const { activateWorkspace, openSessionItem, setPreviewTarget, setCurrentView } =
-    useAppStore.getState()
+  const { activateWorkspace, openSessionItem, setCurrentView } = useAppStore.getState()
   switch (item.kind) {
     case 'workspace':
       await activateWorkspace(item.workspace.id)
@@ -208,7 +207,7 @@ async function openItem(item: SwitcherItem): Promise<void> {
       await openSessionItem(item.session)
       break
     case 'file':
-      if (await setPreviewTarget(previewTargetOf(item.file))) setCurrentView('chat')
+      if (await openFilePreview(item.file)) setCurrentView('chat')
       break
   }
 }

@@ -1,0 +1,79 @@
+import { rmSync } from 'node:fs'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
+import { gitSandbox } from '../../test/git'
+import { gone } from '../../test/processes'
+import { request } from '../../test/requests'
+import { setVellExecutableOverride } from '../agent/cli'
+import { registerVellHandlers } from './agent-handlers'
+import { WorkspaceManager } from './workspace-manager'
+
+const sandbox = gitSandbox()
+const logFile = () => sandbox.path('agent.log')
+const entries = (event: string) => readLog(logFile()).filter((entry) => entry.event === event)
+let manager: WorkspaceManager
+
+beforeAll(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  process.env.VELL_DESKTOP_USER_DATA_DIR = sandbox.path('data')
+  setVellExecutableOverride(await vellAgent(), 'vell')
+  manager = new WorkspaceManager()
+  await manager.initialize()
+  registerVellHandlers({
+    workspaceManager: manager,
+    getActiveVell() {
+      const agent = manager.getActiveVellManager()
+      if (!agent) throw new Error('No active workspace or Vell not running')
+      return agent
+    },
+  })
+})
+afterAll(async () => {
+  manager.stopAll()
+  for (const { pid } of entries('start')) await gone(pid, 5000)
+})
+
+test('without a workspace there is nothing to start, and a stop is no failure', async () => {
+  const stopped = { status: 'stopped', pid: null, error: null, engine: 'vell', startupPhase: null }
+  expect(await request('vell:stop')).toEqual(stopped)
+  expect(await request('vell:status')).toEqual(stopped)
+  await expect(request('vell:start')).rejects.toThrow('No active workspace')
+  await expect(request('vell:abort')).rejects.toThrow('No active workspace or Vell not running')
+})
+
+test('an agent starts in its workspace and hears what the user says', async () => {
+  const folder = sandbox.repo('project')
+  const other = sandbox.repo('other')
+  await manager.createWorkspace('project', folder)
+  const env = scriptEnv({}, logFile())
+  expect(await request('vell:start', { cwd: other, env })).toMatchObject({ status: 'running' })
+  expect(entries('start').at(-1)?.cwd).toBe(folder)
+
+  const image = { type: 'image' as const, mimeType: 'image/png', data: 'AA==' }
+  await request('vell:prompt', 'one', { images: [image], streamingBehavior: '' })
+  await request('vell:steer', 'two', [])
+  await request('vell:bash', 'echo three')
+  const heard = entries('command').map(({ command }) => command)
+  expect(heard).toEqual(
+    expect.arrayContaining([
+      { type: 'prompt', message: 'one', images: [image], id: expect.any(String) },
+      { type: 'steer', message: 'two', id: expect.any(String) },
+      { type: 'bash', command: 'echo three', id: expect.any(String) },
+    ]),
+  )
+  await expect(request('vell:prompt', 1 as never)).rejects.toThrow('message must be a string')
+
+  expect(await request('vell:restart', { cwd: other, env })).toMatchObject({ status: 'running' })
+  expect(entries('start').at(-1)?.cwd).toBe(other)
+  await request('vell:stop')
+  await expect(request('vell:abort')).rejects.toThrow('Vell process is not running')
+})
+
+test('a workspace whose folder is gone starts its agent at home', async () => {
+  const folder = sandbox.repo('deleted')
+  const { id } = await manager.createWorkspace('deleted', folder)
+  manager.setActiveWorkspace(id)
+  rmSync(folder, { recursive: true })
+  await request('vell:start', { env: scriptEnv({}, logFile()) })
+  expect(entries('start').at(-1)?.cwd).toBe(process.env.HOME)
+})

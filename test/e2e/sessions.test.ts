@@ -1,0 +1,88 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
+import { createHome } from '../../dev/launch'
+import { openStore } from '../../ui/store/testing'
+import { openApp } from './app'
+import { answersOf, forwardPushes } from './main-bridge'
+
+const PATIENCE = { timeout: 20_000 }
+
+/** The application on an empty folder, with the page's store in the test's own hands. */
+async function openPage(script: AgentScript, folder = createHome()) {
+  const app = await openApp({ folder, env: scriptEnv(script) })
+  const page = await openStore(answersOf(app))
+  await forwardPushes(app, page.bridge)
+  const { subscribeToPushes } = await import('../../ui/store/subscriptions')
+  subscribeToPushes()
+  page.set({
+    vellStatus: 'stopped',
+    sessionRuntimes: {},
+    activeSessionRuntimeId: null,
+    sessionState: null,
+  })
+  await page.get().loadWorkspaces()
+  return page
+}
+
+test('a turn goes on while another session is shown, and is whole on return', async () => {
+  const folder = createHome()
+  const gate = join(folder, 'go-on')
+  const slow = { run: [{ say: 'one ' }, { wait: { file: gate } }, { say: 'two' }] }
+  const page = await openPage({ on: { prompt: [slow] } }, folder)
+
+  await page.get().createNewSession()
+  await page.get().sendPrompt('first')
+  await vi.waitFor(() => expect(page.get().streamingContent).toContain('one'), PATIENCE)
+  await vi.waitFor(() => expect(page.get().sessionState?.sessionFile).toBeTruthy(), PATIENCE)
+  const firstFile = page.get().sessionState!.sessionFile!
+  const firstRuntime = page.get().activeSessionRuntimeId
+
+  await page.get().createNewSession()
+  expect(page.get()).toMatchObject({ messages: [], isStreaming: false })
+  expect(page.get().activeSessionRuntimeId).not.toBe(firstRuntime)
+
+  await page.get().switchSession(firstFile)
+  expect(page.get()).toMatchObject({ isStreaming: true, activeSessionRuntimeId: firstRuntime })
+  await vi.waitFor(() => expect(page.contents()).toContain('user: first'), PATIENCE)
+  writeFileSync(gate, '')
+  await vi.waitFor(() => expect(page.get().isStreaming).toBe(false), PATIENCE)
+  await vi.waitFor(
+    () => expect(page.contents()).toEqual(['user: first', 'assistant: one two']),
+    PATIENCE,
+  )
+})
+
+test('an edited prompt goes on from a fork, in the same tab; closing that shows the other', async () => {
+  const page = await openPage({ on: { prompt: [{ run: [{ say: 'Yes.' }] }] } })
+  const idle = () => vi.waitFor(() => expect(page.get().isStreaming).toBe(false), PATIENCE)
+  await page.get().createNewSession()
+  await page.get().sendPrompt('other')
+  await idle()
+  await page.get().createNewSession()
+  for (const text of ['one', 'two']) {
+    await page.get().sendPrompt(text)
+    await idle()
+  }
+  const edited = page.get().messages.findLast(({ role }) => role === 'user')!
+  expect(await page.get().editAndResend(edited.id, 'three')).toBe(true)
+  await idle()
+  await vi.waitFor(
+    () =>
+      expect(page.contents()).toEqual([
+        'user: one',
+        'assistant: Yes.',
+        'user: three',
+        'assistant: Yes.',
+      ]),
+    PATIENCE,
+  )
+  await vi.waitFor(
+    () => expect(page.get().sessionState?.sessionName).toBe('one (edited)'),
+    PATIENCE,
+  )
+
+  await page.get().closeSessionTab(page.get().activeSessionRuntimeId!)
+  await vi.waitFor(() => expect(page.contents()[0]).toBe('user: other'), PATIENCE)
+})

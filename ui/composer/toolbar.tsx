@@ -1,4 +1,5 @@
 import { CornerDownLeft, Paperclip, Search, Square, StickyNote } from 'lucide-react'
+import { CHAT_PANES } from '../chat/panel/panes'
 import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
@@ -59,7 +60,7 @@ export function ComposerToolbar({
           <StickyNote />
         </button>
       )}
-      {isOffered('file-search') && (
+      {CHAT_PANES.fileSearch && (
         <button
           type="button"
           className="icon"
@@ -74,17 +75,17 @@ export function ComposerToolbar({
       {isStreaming ? (
         <button
           type="button"
-          className="icon composer-action"
+          className="composer-action"
           title={t('chat.stopButton.titleWithShortcut')}
           aria-label={t('chat.stopButton.ariaLabel')}
           onClick={onStop}
         >
-          <Square />
+          <Square fill="currentColor" />
         </button>
       ) : (
         <button
           type="button"
-          className="primary icon composer-action"
+          className="primary composer-action"
           title={t('chat.sendButton.titleWithShortcut')}
           aria-label={t('chat.sendButton.ariaLabel')}
           disabled={isDisabled || isReading}

@@ -3,7 +3,8 @@ import { isImeComposing } from '../shortcuts'
 
 /**
  * What opens beside its trigger: `root` holds both. It closes on Escape, on a press anywhere else and
- * when the focus leaves it; the trigger, the first button, gets the focus back.
+ * when the focus leaves it; the trigger, the first button, gets the focus back. The arrow keys go through the
+ * buttons.
  */
 export function usePopover() {
   const root = useRef<HTMLDivElement>(null)
@@ -27,10 +28,11 @@ export function usePopover() {
     document.addEventListener(
       'keydown',
       (event) => {
-        if (event.key !== 'Escape' || isImeComposing(event)) return
+        if (isImeComposing(event)) return
+        if (event.key === 'Escape') close()
+        else if (!moveFocus(root.current, event)) return
         event.preventDefault()
         event.stopPropagation()
-        close()
       },
       options,
     )
@@ -38,4 +40,13 @@ export function usePopover() {
   }, [isOpen, close])
 
   return { root, isOpen, open: () => setOpen(true), close }
+}
+
+function moveFocus(root: HTMLElement | null, { key, target }: KeyboardEvent): boolean {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[key]
+  const buttons = [...(root?.querySelectorAll<HTMLElement>('button:enabled') ?? [])]
+  const from = buttons.indexOf(target as HTMLElement)
+  if (!step || from < 0) return false
+  buttons[from + step]?.focus()
+  return true
 }

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import { ChatProjectPicker } from '../../composer/project-picker/project-picker'
 import type { PanePlacement } from './pane-layout'
 
 interface Closable {
@@ -23,4 +24,6 @@ interface ChatPanes {
 }
 
 /** Whoever builds one of these enters it here; until then nothing of it is shown. */
-export const CHAT_PANES: { [Name in keyof ChatPanes]?: ComponentType<ChatPanes[Name]> } = {}
+export const CHAT_PANES: { [Name in keyof ChatPanes]?: ComponentType<ChatPanes[Name]> } = {
+  projectPicker: ChatProjectPicker,
+}

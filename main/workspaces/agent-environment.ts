@@ -3,9 +3,9 @@ import { i18n } from '../../shared/i18n'
 import type { AgentEngineKind } from '../../shared/types/agent'
 import type { PermissionMode } from '../../shared/types/permissions'
 import { getGuiDataPath } from '../base/data-dir'
+import { getGlobalPermissionRulesPath } from '../settings/permission-rules'
 import { workspaceTrustStore } from '../settings/workspace-trust'
 
-export const PERMISSION_RULES_FILE_NAME = 'permission-rules.json'
 export const ASK_USER_DIR_NAME = 'ask-user'
 export const TEAM_ROSTER_DIR_NAME = 'team-active'
 export const TEAM_CHAIN_REQUEST_DIR_NAME = 'team-chain-requests'
@@ -40,7 +40,7 @@ export function agentEnvironment({
     VELL_DESKTOP_AGENT_LABEL: agentEngineLabel(engine) ?? DEFAULT_AGENT_ENGINE_LABEL,
     VELL_DESKTOP_LANGUAGE: i18n.language,
     VELL_DESKTOP_LOCALES_DIR: localesDir,
-    VELL_DESKTOP_PERMISSION_RULES_PATH: getGuiDataPath(PERMISSION_RULES_FILE_NAME),
+    VELL_DESKTOP_PERMISSION_RULES_PATH: getGlobalPermissionRulesPath(),
     ...(asksUser && { VELL_DESKTOP_ASK_USER_DIR: getGuiDataPath(ASK_USER_DIR_NAME) }),
     VELL_DESKTOP_TEAM_DIR: getGuiDataPath(TEAM_ROSTER_DIR_NAME),
     VELL_DESKTOP_TEAM_CHAIN_DIR: getGuiDataPath(TEAM_CHAIN_REQUEST_DIR_NAME),

@@ -61,7 +61,7 @@ test('a text that grows bit by bit reads like the whole', () => {
 })
 
 test('what is read stays as it is while the text grows', () => {
-  const paragraph = 'A paragraph with $$x$$ in it.\n\n- a list\n\n'
+  const paragraph = 'Costs $$5.\n\n$$ a +\nb $$\n\n- a list\n\n'
   let grown = parseDocument(paragraph.repeat(50), false)
   const first = grown.blocks[0]
   grown = parseDocument(`${grown.content}Next`, false, grown)

@@ -8,9 +8,9 @@ const appPath = resolve(process.argv[2] ?? '.')
 const { main = 'index.js' } = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8'))
 process.argv.splice(1, 1)
 app.setAppPath(appPath)
-await import(pathToFileURL(join(appPath, main)).href)
-app.start()
-
 // Whoever started us with a channel takes us along.
 process.channel?.unref()
 process.once('disconnect', () => app.quit())
+if (process.connected === false) process.exit()
+await import(pathToFileURL(join(appPath, main)).href)
+app.start()

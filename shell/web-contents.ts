@@ -285,8 +285,11 @@ export class PageContents
     })
     on('Page.loadEventFired', () => {
       if (!this.hasPage) return
-      // The browser asks before a close only where the user has been active.
-      void this.executeJavaScript('0', true).catch(() => {})
+      // With a gesture, since the browser asks before a close only where the user has been active.
+      this.executeJavaScript('document.hasFocus()', true).then(
+        (focused) => this.setFocus(focused === true),
+        () => {},
+      )
       this.emit('did-finish-load')
     })
     on('Page.javascriptDialogOpening', ({ type }) => {
@@ -314,6 +317,12 @@ export class PageContents
       const frame = this.frames.get(this.frameOfContext.get(executionContextId) ?? '')
       void this.take(JSON.parse(payload), frame)
     })
+  }
+
+  private setFocus(focused: boolean): void {
+    if (focused === this.focused) return
+    this.focused = focused
+    this.emit(focused ? 'focus' : 'blur')
   }
 
   private forgetFrame(frameId: string): void {
@@ -360,9 +369,7 @@ export class PageContents
         return
       }
       case 'focus':
-        this.focused = message.focused
-        this.emit(message.focused ? 'focus' : 'blur')
-        return
+        return this.setFocus(message.focused)
       default:
         this.emit('shell-message', message)
     }

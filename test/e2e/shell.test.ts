@@ -1,8 +1,165 @@
-import { expect, test } from 'vitest'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { CDPSession } from 'playwright-core'
+import { expect, inject, test, vi } from 'vitest'
+import { createHome } from '../../dev/launch'
+import { gone } from '../processes'
 import { openApp } from './app'
 
-test('a window opens and quits without a trace', async () => {
-  const { page, close } = await openApp()
-  expect(await page.title()).toBe('Vell-Corvane')
-  await close()
+test('a killed application takes its browser along', async () => {
+  const app = await openApp()
+  const started = app.processes()
+  expect(started.length).toBeGreaterThan(2)
+  app.process.kill('SIGKILL')
+  await Promise.all(started.map((pid) => gone(pid, 10_000)))
+})
+
+test('a killed browser takes the application along', async () => {
+  const app = await openApp()
+  const ended = once(app.process, 'exit')
+  const browser = app.processes().find((pid) => {
+    const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+    return command.includes('--remote-debugging-pipe') && !command.includes('--type=')
+  })
+  process.kill(browser!, 'SIGKILL')
+  await ended
+})
+
+test('the application ends with whoever started it', async () => {
+  const home = createHome()
+  const run = join(inject('appDir'), 'dist/node_modules/electron/run.js')
+  const launcher = `const { spawn } = require('node:child_process')
+    const child = spawn(process.execPath, [${JSON.stringify(run)}, ${JSON.stringify(inject('appDir'))}],
+      { stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
+    console.log(child.pid)`
+  const parent = spawn(process.execPath, ['-e', launcher], {
+    env: { PATH: process.env.PATH, HOME: home },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const [pid] = await once(parent.stdout, 'data')
+  parent.kill('SIGKILL')
+  await gone(Number(pid), 20_000)
+})
+
+test('the page learns the path of a dropped and of a chosen file', async () => {
+  const { page, home } = await openApp()
+  const path = join(home, 'заметки 1.txt')
+  writeFileSync(path, 'text')
+  const paths = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const input = document.createElement('input')
+        input.type = 'file'
+        input.id = 'picker'
+        input.addEventListener('change', () => {
+          const [file] = input.files!
+          resolve(window.vellDesktop.system.getPathForFile(file!))
+        })
+        document.body.append(input)
+      }),
+  )
+  await page.locator('#picker').waitFor()
+  const devtools = await page.context().newCDPSession(page)
+  const { result } = await devtools.send('Runtime.evaluate', { expression: 'picker' })
+  await devtools.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId })
+  expect(await paths).toBe(path)
+
+  const dropped = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        addEventListener('dragover', (event) => event.preventDefault())
+        addEventListener('drop', (event) => {
+          const files = [...event.dataTransfer!.files]
+          resolve(files.map((file) => window.vellDesktop.system.getPathForFile(file)))
+        })
+      }),
+  )
+  await drop(devtools, [path, home])
+  expect(await dropped).toEqual([path, home])
+})
+
+async function drop(devtools: CDPSession, files: string[]): Promise<void> {
+  const data = { items: [], files, dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devtools.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data })
+  }
+}
+
+test('files are chosen in a dialog over the page', async () => {
+  const app = await openApp()
+  const { page, home } = app
+  mkdirSync(join(home, 'project', 'inner'), { recursive: true })
+  const open = () =>
+    page.evaluate(() => window.vellDesktop.system.openDialog({ title: 'Pick one' }))
+
+  const chosen = open()
+  await app.choosePath(join(home, 'project'))
+  expect(await chosen).toBe(join(home, 'project'))
+
+  const walked = open()
+  await page.getByRole('option', { name: 'project' }).dblclick()
+  await page.getByRole('option', { name: 'inner' }).click()
+  await app.answer('Open')
+  expect(await walked).toBe(join(home, 'project', 'inner'))
+
+  const cancelled = open()
+  await page.getByText('Pick one').waitFor()
+  await page.keyboard.press('Escape')
+  expect(await cancelled).toBeNull()
+})
+
+test('the menu gets the keys that the page leaves over', async () => {
+  const { page } = await openApp()
+  const actions = await page.evaluateHandle(() => {
+    const seen: string[] = []
+    window.vellDesktop.onMenuAction((action) => seen.push(action))
+    addEventListener('keydown', (event) => {
+      if (event.key === 'O' && event.shiftKey) event.preventDefault()
+    })
+    return seen
+  })
+  await page.keyboard.press('Control+Shift+O')
+  await page.keyboard.press('Control+Shift+N')
+  await page.keyboard.press('Control+O')
+  await vi.waitFor(async () =>
+    expect(await actions.jsonValue()).toEqual(['menu:new-workspace', 'menu:open-project']),
+  )
+})
+
+test('links to the web open in the system browser, never here', async () => {
+  const home = createHome()
+  const opened = join(home, 'opened')
+  const opener = join(home, 'bin', 'xdg-open')
+  mkdirSync(join(home, 'bin'))
+  writeFileSync(opener, `#!/bin/sh\necho "$1" >> '${opened}'\n`)
+  chmodSync(opener, 0o755)
+  const { page } = await openApp({
+    home,
+    env: { PATH: `${join(home, 'bin')}:${process.env.PATH}` },
+  })
+  const address = page.url()
+  await page.evaluate(() => {
+    document.body.insertAdjacentHTML(
+      'afterbegin',
+      '<a id="out" target="_blank" href="https://example.com/a?b=1&c=$(id)">out</a>' +
+        '<a id="away" href="https://example.com/away">away</a>',
+    )
+    document.getElementById('away')!.click()
+    document.getElementById('out')!.click()
+  })
+  await vi.waitFor(() =>
+    expect(readFileSync(opened, 'utf8')).toBe('https://example.com/a?b=1&c=$(id)\n'),
+  )
+  expect(page.url()).toBe(address)
+  expect(page.context().pages()).toHaveLength(1)
+})
+
+test('what the page stores is there at the next start', async () => {
+  const first = await openApp({ keepHome: true })
+  await first.page.evaluate(() => localStorage.setItem('kept', 'yes'))
+  await first.close()
+  const second = await openApp({ home: first.home })
+  expect(await second.page.evaluate(() => localStorage.getItem('kept'))).toBe('yes')
 })

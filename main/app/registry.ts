@@ -1,5 +1,6 @@
 import { setVellExecutableOverride } from '../agent/cli'
 import { refuseUnhandled } from '../base/handle'
+import { registerModelHandlers, registerModelsConfigHandlers } from '../extensions/models'
 import { registerFileHandlers } from '../files/file-handlers'
 import { ArchivedSessionsManager } from '../sessions/archived-sessions'
 import { registerSessionHandlers } from '../sessions/session-handlers'
@@ -26,6 +27,7 @@ export interface AppControls {
 /** One line a handler group. Who isn't listed yet has its requests refused as not available. */
 const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] = [
   registerVellHandlers,
+  registerModelHandlers,
   ({ workspaceManager, getActiveVell }) =>
     registerSessionHandlers({
       workspaceManager,
@@ -41,6 +43,7 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
       applyDictationShortcut: (binding) => globalDictationShortcut.apply(binding),
     }),
   registerPermissionRulesHandlers,
+  registerModelsConfigHandlers,
   ({ workspaceManager }) => registerWorkspaceHandlers({ workspaceManager }),
   registerFileHandlers,
   ({ approvedAttachmentPaths }) => registerSystemHandlers(approvedAttachmentPaths),

@@ -1,0 +1,127 @@
+import { existsSync } from 'node:fs'
+import { readFile, realpath, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { parse, stringify } from 'yaml'
+import { type Translate, t, tEnglish } from '../../shared/i18n'
+import type { AgentEngineKind } from '../../shared/types/agent'
+import type {
+  ModelsConfig,
+  ModelsFileInfo,
+  ModelsReadFailure,
+  ModelsReadResult,
+} from '../../shared/types/extensions'
+import { isObject } from '../base/arguments'
+import { writeStoreFile } from '../base/store-file'
+
+type ModelsFormat = 'json' | 'yaml'
+
+export interface ModelsFileLocation {
+  dir: string
+  /** Full path. */
+  file: string
+  name: string
+  format: ModelsFormat
+}
+
+const QOR_FILES = ['models.yml', 'models.yaml', 'models.json']
+/** It may hold keys. */
+const NEW_FILE_MODE = 0o600
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+export function resolveModelsFile(engine: AgentEngineKind, home: string): ModelsFileLocation {
+  const dir = join(home, engine === 'qor' ? '.qor' : '.vell', 'agent')
+  const name =
+    engine === 'qor'
+      ? (QOR_FILES.find((file) => existsSync(join(dir, file))) ?? 'models.yml')
+      : 'models.json'
+  return { dir, file: join(dir, name), name, format: name.endsWith('.json') ? 'json' : 'yaml' }
+}
+
+/** Asked for each read and write: the user may make or rename the file meanwhile. */
+const modelsFileLocation = (engine: AgentEngineKind) =>
+  resolveModelsFile(engine, process.env.HOME || process.env.USERPROFILE || '')
+
+export function isModelsConfig(value: unknown): value is ModelsConfig {
+  return isObject(value) && isObject(value.providers)
+}
+
+/** Fails for a text that is neither; what it holds is for the caller to judge. */
+export function parseModelsFile(text: string, format: ModelsFormat): unknown {
+  if (format === 'json') return JSON.parse(text)
+  const value: unknown = parse(text)
+  if (value === null) return { providers: {} }
+  return isObject(value) && value.providers === null ? { ...value, providers: {} } : value
+}
+
+function serializeModelsFile(config: ModelsConfig, format: ModelsFormat): string {
+  return format === 'json'
+    ? `${JSON.stringify(config, null, 2)}\n`
+    : stringify(config, { lineWidth: 0 })
+}
+
+export async function readModelsConfigFile(engine: AgentEngineKind): Promise<ModelsReadResult> {
+  const { file, name, format } = modelsFileLocation(engine)
+  const location: ModelsFileInfo = { engine, file, name }
+  const fail = (failure: ModelsReadFailure, raw: string): ModelsReadResult => ({
+    error: describeModelsReadFailure(name, failure),
+    failure,
+    raw,
+    location,
+  })
+  let raw: string
+  try {
+    raw = await readFile(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') {
+      return { config: { providers: {} }, location }
+    }
+    return fail({ kind: 'unreadable', detail: messageOf(error) }, '')
+  }
+  try {
+    const config = parseModelsFile(raw, format)
+    return isModelsConfig(config) ? { config, location } : fail({ kind: 'missing-providers' }, raw)
+  } catch (error) {
+    return fail({ kind: 'invalid-syntax', format, detail: messageOf(error) }, raw)
+  }
+}
+
+export async function writeModelsConfigFile(
+  config: ModelsConfig,
+  engine: AgentEngineKind,
+): Promise<void> {
+  const { file, format } = modelsFileLocation(engine)
+  // The file is the user's: a link stays a link, and who may read it stays the same.
+  const target = await realpath(file).catch(() => file)
+  const mode = await stat(target).then(
+    (found) => found.mode & 0o777,
+    () => NEW_FILE_MODE,
+  )
+  await writeStoreFile(target, serializeModelsFile(config, format), { mode })
+}
+
+export function describeModelsReadFailure(
+  file: string,
+  failure: ModelsReadFailure,
+  translate: Translate = t,
+): string {
+  switch (failure.kind) {
+    case 'unreadable':
+      return translate('models.readFailure.unreadable', { file, detail: failure.detail })
+    case 'missing-providers':
+      return translate('models.readFailure.missingProviders', { file })
+    case 'invalid-syntax': {
+      const { format, detail } = failure
+      const key = format === 'json' ? 'invalidJson' : 'invalidYaml'
+      return translate(`models.readFailure.${key}`, { file, detail })
+    }
+  }
+}
+
+/** For reports, in English and without what a parser quotes from the file, which may be a key. */
+export function reportModelsReadFailure(file: string, failure: ModelsReadFailure): string {
+  if (failure.kind !== 'invalid-syntax') return describeModelsReadFailure(file, failure, tEnglish)
+  return failure.format === 'json'
+    ? tEnglish('models.readFailure.invalidJsonNoDetail', { file })
+    : tEnglish('models.readFailure.invalidYamlNoDetail', { file })
+}

@@ -1,0 +1,130 @@
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { vellAgent } from '../../dev/agent/testing'
+import { request } from '../../test/requests'
+import { setVellExecutableOverride } from '../agent/cli'
+import type { WorkspaceManager } from '../workspaces/workspace-manager'
+import { parseCatalogDump } from './catalog-dump'
+import { parseModelListOutput } from './configured-models'
+import { registerModelsConfigHandlers } from './models'
+import { parseModelsFile, readModelsConfigFile } from './models-file'
+
+const home = mkdtempSync(join(tmpdir(), 'models-'))
+const script = join(home, 'lib', 'agent', 'dist', 'cli.js')
+const catalogModule = join(home, 'lib/node_modules/@brannock/vell-ai/dist/providers/all.js')
+
+function put(path: string, text: string): string {
+  const file = join(home, path)
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, text)
+  return file
+}
+
+beforeAll(async () => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  vi.stubEnv('HOME', home)
+  mkdirSync(dirname(script), { recursive: true })
+  copyFileSync(await vellAgent(), script)
+  setVellExecutableOverride(script, 'vell')
+  const workspaceManager = { getActiveVellManager: () => null, getActiveWorkspace: () => null }
+  registerModelsConfigHandlers({
+    workspaceManager: workspaceManager as unknown as WorkspaceManager,
+  })
+})
+afterAll(() => {
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true })
+})
+
+test.each([
+  ['provider  model\nopenai  gpt-x\nopenai  gpt-x\nlocal  m 1\na b', ['openai/gpt-x', 'local/m 1']],
+  ['[{"provider":" p ","id":"m"},{"provider":"p"}]', ['p/m']],
+  ['{"models":[{"provider":"p","id":"m"}]}', ['p/m']],
+  ['{}', []],
+  ['', []],
+])('the agent lists its models as %j', (output, expected) => {
+  const models = parseModelListOutput(output)
+  expect(models.map(({ provider, id }) => `${provider}/${id}`)).toEqual(expected)
+})
+
+test('a catalogue is put in order and rid of what can not be used', () => {
+  const models = [{ id: ' x ', name: ' ', maxTokens: -1 }, { id: 'x' }, { name: 'none' }]
+  const providers = [{ id: 'b', models }, { id: 'a' }, { id: 'b' }, null]
+  expect(parseCatalogDump(JSON.stringify({ generatedAt: 'now', providers }))).toEqual({
+    generatedAt: null,
+    providers: [
+      { id: 'a', models: [] },
+      {
+        id: 'b',
+        models: [
+          {
+            id: 'x',
+            name: 'x',
+            contextWindow: null,
+            maxTokens: null,
+            reasoning: false,
+            images: false,
+          },
+        ],
+      },
+    ],
+  })
+  expect(parseCatalogDump('Loading\n{}')).toBeUndefined()
+})
+
+test("the agent's own catalogue tells which providers are ready", async () => {
+  expect(await request('models:builtin-read')).toEqual({
+    error: 'Could not find the built-in model catalog in the Vell installation.',
+  })
+  mkdirSync(dirname(catalogModule), { recursive: true })
+  writeFileSync(join(dirname(catalogModule), 'package.json'), '{"type":"module"}')
+  writeFileSync(catalogModule, 'throw new Error("broken")')
+  expect(await request('models:builtin-read')).toMatchObject({
+    error: expect.stringMatching(/^Could not read the built-in model catalog: .*broken/s),
+  })
+  writeFileSync(
+    catalogModule,
+    `export const getBuiltinProviders = () => ['practice', 'other']
+    export const getBuiltinModels = async (id) => [{ id: id + '-1', input: ['image'], contextWindow: 9 }]`,
+  )
+  const model = { maxTokens: null, reasoning: false, images: true, contextWindow: 9 }
+  expect(await request('models:builtin-read')).toEqual({
+    engine: 'vell',
+    catalogGeneratedAt: null,
+    providers: [
+      { id: 'other', ready: false, models: [{ id: 'other-1', name: 'other-1', ...model }] },
+      { id: 'practice', ready: true, models: [{ id: 'practice-1', name: 'practice-1', ...model }] },
+    ],
+  })
+})
+
+test('the models file is the one that is there', async () => {
+  const config = { providers: { local: { apiKey: 'secret' } } }
+  expect(await request('models:write', config, 'other' as 'qor')).toMatchObject({ success: false })
+  expect(await request('models:write', { providers: [] } as never, 'qor')).toEqual({
+    success: false,
+    error: 'Invalid models config',
+  })
+  expect(await readModelsConfigFile('qor')).toMatchObject({
+    config: { providers: {} },
+    location: { name: 'models.yml' },
+  })
+
+  const json = put('.qor/agent/models.json', '')
+  expect(await readModelsConfigFile('qor')).toMatchObject({
+    failure: { kind: 'invalid-syntax', format: 'json' },
+  })
+  expect(await request('models:write', config, 'qor')).toEqual({ success: true })
+  expect(readFileSync(json, 'utf8')).toBe(`${JSON.stringify(config, null, 2)}\n`)
+
+  const yaml = put('.qor/agent/models.yaml', 'providers: []')
+  expect(await readModelsConfigFile('qor')).toMatchObject({
+    failure: { kind: 'missing-providers' },
+    raw: 'providers: []',
+  })
+  expect(await request('models:write', config, 'qor')).toEqual({ success: true })
+  expect(parseModelsFile(readFileSync(yaml, 'utf8'), 'yaml')).toEqual(config)
+  expect(parseModelsFile('', 'yaml')).toEqual({ providers: {} })
+})

@@ -1,0 +1,64 @@
+import type { AgentEngineKind } from '../../shared/types/agent'
+import { getConfiguredEngineKind } from '../agent/cli'
+import type { VellRpcManager } from '../agent/process-manager'
+import { check, isString } from '../base/arguments'
+import { handle } from '../base/handle'
+import type { WorkspaceManager } from '../workspaces/workspace-manager'
+import { forgetBuiltinCatalog, readBuiltinModelsReport } from './builtin-models'
+import { forgetConfiguredModels } from './configured-models'
+import { isModelsConfig, readModelsConfigFile, writeModelsConfigFile } from './models-file'
+
+/** The model and thinking level of the agent in front of the user. */
+export function registerModelHandlers({
+  getActiveVell,
+}: {
+  /** Fails when there is no agent in front of the user. */
+  getActiveVell(): VellRpcManager
+}): void {
+  handle('model:set', (provider, modelId) => {
+    check(isString(provider), 'provider must be a string')
+    check(isString(modelId), 'modelId must be a string')
+    return getActiveVell().sendCommand({ type: 'set_model', provider, modelId })
+  })
+  handle('model:cycle', () => getActiveVell().sendCommand({ type: 'cycle_model' }))
+  handle('model:list-available', () =>
+    getActiveVell().sendCommand({ type: 'get_available_models' }),
+  )
+  handle('thinking:set-level', (level) => {
+    check(isString(level), 'level must be a string')
+    return getActiveVell().sendCommand({ type: 'set_thinking_level', level })
+  })
+  handle('thinking:cycle-level', () =>
+    getActiveVell().sendCommand({ type: 'cycle_thinking_level' }),
+  )
+}
+
+/** The agents' models file and the models that ship with them. */
+export function registerModelsConfigHandlers({
+  workspaceManager,
+}: {
+  workspaceManager: WorkspaceManager
+}): void {
+  const activeEngineKind = (): AgentEngineKind =>
+    workspaceManager.getActiveVellManager()?.getEngineKind() ?? getConfiguredEngineKind()
+
+  handle('models:read', () => readModelsConfigFile(activeEngineKind()))
+  handle('models:builtin-read', (force) => {
+    const cwd = workspaceManager.getActiveWorkspace()?.path ?? process.cwd()
+    return readBuiltinModelsReport(activeEngineKind(), cwd, force === true)
+  })
+  handle('models:write', async (config, engine) => {
+    if (!isModelsConfig(config)) return { success: false, error: 'Invalid models config' }
+    if (engine !== 'vell' && engine !== 'qor') {
+      return { success: false, error: 'Invalid models engine' }
+    }
+    try {
+      await writeModelsConfigFile(config, engine)
+    } catch (error) {
+      return { success: false, error: error instanceof Error ? error.message : String(error) }
+    }
+    forgetConfiguredModels(engine)
+    forgetBuiltinCatalog()
+    return { success: true }
+  })
+}

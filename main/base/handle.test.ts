@@ -1,0 +1,30 @@
+import { pathToFileURL } from 'node:url'
+import { ipcMain } from 'electron'
+import { expect, test } from 'vitest'
+import { handle, refuseUnhandled } from './handle'
+import { pageSource } from './trusted-sender'
+
+/** The request as the shell hands it over, which only the shell itself can start. */
+const { invoke } = ipcMain as unknown as {
+  invoke(event: unknown, channel: string, args: unknown[]): Promise<unknown>
+}
+const ownPage = pathToFileURL(pageSource().indexFile).href
+const request = (channel: string, url: string | null, ...args: unknown[]) =>
+  invoke.call(ipcMain, { senderFrame: url === null ? null : { url } }, channel, args)
+
+test('our page gets an answer, a stranger none, and nothing is made up', async () => {
+  const asked: unknown[] = []
+  handle('skills:read', (path) => {
+    asked.push(path)
+    return 'text'
+  })
+  refuseUnhandled()
+  expect(await request('skills:read', ownPage, '/a')).toBe('text')
+  for (const stranger of ['https://example.org/', null]) {
+    for (const channel of ['skills:read', 'skills:list']) {
+      await expect(request(channel, stranger, '/b')).rejects.toThrow('Unauthorized IPC sender')
+    }
+  }
+  await expect(request('skills:list', ownPage)).rejects.toThrow('Not available: skills:list')
+  expect(asked).toEqual(['/a'])
+})

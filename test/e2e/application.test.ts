@@ -1,0 +1,154 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, inject, onTestFinished, test, vi } from 'vitest'
+import { scriptEnv } from '../../dev/agent/testing'
+import { createHome } from '../../dev/launch'
+import { type App, openApp } from './app'
+
+const readSettings = ({ dataDir }: App) =>
+  JSON.parse(readFileSync(join(dataDir, 'settings.json'), 'utf8'))
+
+/** The environment that the application runs with. */
+const environmentOf = ({ process: { pid } }: App) =>
+  Object.fromEntries(
+    readFileSync(`/proc/${pid}/environ`, 'utf8')
+      .split('\0')
+      .filter(Boolean)
+      .map((entry) => entry.split(/=(.*)/s).slice(0, 2)),
+  )
+
+test('a second launch brings the first window forward and ends', async () => {
+  const app = await openApp()
+  await app.page.waitForLoadState()
+  const devtools = await app.page.context().newCDPSession(app.page)
+  const readWindow = () => devtools.send('Browser.getWindowForTarget')
+  const { windowId } = await readWindow()
+  await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
+  expect((await readWindow()).bounds.windowState).toBe('minimized')
+
+  const appDir = inject('appDir')
+  const second = spawn(
+    process.execPath,
+    [join(appDir, 'dist/node_modules/electron/run.js'), appDir],
+    { env: environmentOf(app), stdio: 'ignore' },
+  )
+  const [code] = await once(second, 'exit')
+  console.log(
+    'EXIT',
+    code,
+    await app.page.evaluate(() => [document.visibilityState, document.hasFocus()]),
+  )
+  expect(code).toBe(0)
+  await vi.waitFor(
+    async () => expect((await readWindow()).bounds.windowState).toBe('normal'),
+    10_000,
+  )
+})
+
+test('settings survive a kill at any moment', async () => {
+  const app = await openApp({ keepHome: true })
+  // Keeps saving until the process is gone under it.
+  const saved = app.page.evaluate(async () => {
+    const { settings } = window.vellDesktop
+    await settings.save({ theme: 'nord' })
+    for (let fontSize = 17; ; fontSize++) void settings.save({ fontSize })
+  })
+  saved.catch(() => {})
+  await vi.waitFor(() => expect(readSettings(app).fontSize).toBeGreaterThan(20), 20_000)
+  app.process.kill('SIGKILL')
+  await app.close()
+  expect(readSettings(app).theme).toBe('nord')
+
+  const again = await openApp({ home: app.home })
+  const settings = await again.page.evaluate(() => window.vellDesktop.settings.getAll())
+  expect(settings.theme).toBe('nord')
+  expect(settings.fontSize).toBeGreaterThan(20)
+})
+
+test('a request from another origin is refused', async () => {
+  const { page } = await openApp()
+  expect(await page.evaluate(() => window.vellDesktop.system.getVersion())).toBe('0.1.0')
+  await page.goto('data:text/html,stranger')
+  const answer = page.evaluate(() => window.vellDesktop.system.getVersion())
+  await expect(answer).rejects.toThrow('Unauthorized IPC sender')
+})
+
+test('the menu reaches the page by its keys', async () => {
+  const { page } = await openApp()
+  const actions: string[] = []
+  await page.exposeFunction('takeAction', (action: string) => void actions.push(action))
+  await page.evaluate(() => window.vellDesktop.onMenuAction(Reflect.get(window, 'takeAction')))
+  // The first keys may come before the shell knows that the window has the focus.
+  await vi.waitFor(async () => {
+    await page.keyboard.press('ControlOrMeta+Shift+n')
+    expect(actions).toContain('menu:new-workspace')
+  }, 20_000)
+})
+
+test('a close with an unsaved edit asks first', async () => {
+  const app = await openApp()
+  await app.page.evaluate(() => window.vellDesktop.ui.setEditorDirty(true, 'draft.md'))
+  // Without a listener Playwright would answer for the application.
+  app.page.on('dialog', () => {})
+  await app.page.close({ runBeforeUnload: true })
+  await app.page.getByText('Discard unsaved changes to draft.md?').waitFor()
+  await app.answer('Keep editing')
+  expect(await app.page.evaluate(() => window.vellDesktop.system.getVersion())).toBe('0.1.0')
+
+  const ended = once(app.process, 'exit')
+  app.process.kill('SIGTERM')
+  await app.answer('Discard changes')
+  expect(await ended).toEqual([0, null])
+})
+
+test('a preview is alone with its file until its workspace is trusted', async () => {
+  const requests: string[] = []
+  const server = createServer((request, response) => {
+    requests.push(request.url ?? '')
+    response.end()
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  const home = createHome()
+  const folder = join(home, 'site')
+  mkdirSync(folder)
+  const file = join(folder, 'index.html')
+  const script = `document.querySelector('h1').textContent = 'Scripted'`
+  writeFileSync(file, `<h1>Plain</h1><img src="${address}/seen"><script>${script}</script>`)
+
+  const { page } = await openApp({ home, folder })
+  const show = async (heading: string) => {
+    await page.evaluate((src) => {
+      document.querySelector('webview')?.remove()
+      const view = document.createElement('webview')
+      view.setAttribute('partition', 'preview')
+      view.setAttribute('src', src)
+      document.body.append(view)
+    }, pathToFileURL(file).href)
+    await page.frameLocator('webview iframe').getByText(heading).waitFor()
+  }
+  await show('Plain')
+  expect(requests).toEqual([])
+  await page.evaluate(() => window.vellDesktop.permissionRules.setWorkspaceTrust(true))
+  await show('Scripted')
+  await vi.waitFor(() => expect(requests).toEqual(['/seen']), 10_000)
+})
+
+test('agents that refuse to end do not outlive the application', async () => {
+  const script = { stubborn: true, start: [{ child: 'own group' as const, stubborn: true }] }
+  const folder = createHome()
+  const app = await openApp({ folder, env: scriptEnv(script) })
+  const status = await app.page.evaluate(() => window.vellDesktop.vell.start())
+  expect(status.status).toBe('running')
+  expect(app.processes()).toContain(status.pid)
+  const ended = once(app.process, 'exit')
+  await app.close()
+  expect(await ended).toEqual([0, null])
+})

@@ -34,8 +34,23 @@ process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
   appLog.error('app', 'Uncaught exception', error)
 })
 
-if (app.requestSingleInstanceLock()) run()
-else app.quit()
+/** Without a window nobody could see or end the process, and it would keep the lock. */
+function giveUp(error: unknown): void {
+  appLog.error('app', 'Failed to start', error)
+  appLog.flushSync()
+  dialog.showErrorBox(app.getName(), error instanceof Error ? error.message : String(error))
+  app.exit(1)
+}
+
+if (app.requestSingleInstanceLock()) {
+  try {
+    run()
+  } catch (error) {
+    giveUp(error)
+  }
+} else {
+  app.quit()
+}
 
 function run(): void {
   const { isExternal } = fixDataDirectory()
@@ -124,11 +139,7 @@ function run(): void {
     .whenReady()
     .then(start)
     .catch((error: unknown) => {
-      appLog.error('app', 'Failed to start', error)
-      appLog.flushSync()
-      if (isStarted) return
-      // Without a window nobody could see or end the process, and it would keep the lock.
-      dialog.showErrorBox(app.getName(), error instanceof Error ? error.message : String(error))
-      app.exit(1)
+      if (isStarted) appLog.error('app', 'Failed to finish the start', error)
+      else giveUp(error)
     })
 }

@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { pathToFileURL } from 'node:url'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
 import { scriptEnv } from '../../dev/agent/testing'
@@ -22,6 +23,13 @@ const environmentOf = ({ process: { pid } }: App) =>
       .map((entry) => entry.split(/=(.*)/s).slice(0, 2)),
   )
 
+/** A launch that is not expected to show a window. */
+function start(env: NodeJS.ProcessEnv) {
+  const appDir = inject('appDir')
+  const entry = join(appDir, 'dist/node_modules/electron/run.js')
+  return spawn(process.execPath, [entry, appDir], { env, stdio: ['ignore', 'ignore', 'pipe'] })
+}
+
 test('a second launch brings the first window forward and ends', async () => {
   const app = await openApp()
   await app.page.waitForLoadState()
@@ -31,12 +39,7 @@ test('a second launch brings the first window forward and ends', async () => {
   await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
   expect((await readWindow()).bounds.windowState).toBe('minimized')
 
-  const appDir = inject('appDir')
-  const second = spawn(
-    process.execPath,
-    [join(appDir, 'dist/node_modules/electron/run.js'), appDir],
-    { env: environmentOf(app), stdio: 'ignore' },
-  )
+  const second = start(environmentOf(app))
   const [code] = await once(second, 'exit')
   console.log(
     'EXIT',
@@ -48,6 +51,17 @@ test('a second launch brings the first window forward and ends', async () => {
     async () => expect((await readWindow()).bounds.windowState).toBe('normal'),
     10_000,
   )
+})
+
+test('a start that fails says why and ends', async () => {
+  const home = createHome()
+  const dataDir = join(home, 'data')
+  writeFileSync(dataDir, 'a file where the folder should be')
+  const env = { PATH: process.env.PATH, HOME: home, XDG_CONFIG_HOME: home }
+  const child = start({ ...env, VELL_DESKTOP_USER_DATA_DIR: dataDir })
+  const [[code], output] = await Promise.all([once(child, 'exit'), text(child.stderr)])
+  expect(code).toBe(1)
+  expect(output).toContain('EEXIST')
 })
 
 test('settings survive a kill at any moment', async () => {

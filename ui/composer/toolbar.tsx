@@ -5,6 +5,9 @@ import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { messageOf } from '../store/failures'
 import { pickedFile, SUPPORTED_IMAGE_EXTENSIONS } from './attachments/sources'
+import { ModelSelector } from './pickers/model-selector'
+import { ComposerPermissionMenu } from './pickers/permission-menu'
+import { ThinkingLevelSelector } from './pickers/thinking-level-selector'
 
 export function ComposerToolbar({
   isDisabled,
@@ -18,8 +21,15 @@ export function ComposerToolbar({
   const { t } = useTranslation()
   const isStreaming = useAppStore((state) => state.isStreaming)
   const isReading = useAppStore((state) => state.attachmentReads > 0)
-  const { attachFiles, setAttachmentError, setNotePickerOpen, toggleFileSearch } =
-    useAppStore.getState()
+  const isModelPickerOpen = useAppStore((state) => state.modelPickerOpen)
+  const permissionMode = useAppStore((state) => state.settings?.permissionMode)
+  const {
+    attachFiles,
+    setAttachmentError,
+    setNotePickerOpen,
+    setPermissionMode,
+    toggleFileSearch,
+  } = useAppStore.getState()
 
   async function pickFiles() {
     setAttachmentError(null)
@@ -39,6 +49,7 @@ export function ComposerToolbar({
 
   return (
     <div className="composer-toolbar">
+      <ComposerPermissionMenu value={permissionMode} onChange={setPermissionMode} />
       <button
         type="button"
         className="icon"
@@ -72,6 +83,13 @@ export function ComposerToolbar({
         </button>
       )}
       <span className="composer-toolbar-space" />
+      {/* Opening the list may start the agent, and it stays open meanwhile. */}
+      {(!isDisabled || isModelPickerOpen) && (
+        <div className="composer-models">
+          <ModelSelector compact />
+          <ThinkingLevelSelector />
+        </div>
+      )}
       {isStreaming ? (
         <button
           type="button"

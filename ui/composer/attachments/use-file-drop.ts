@@ -5,7 +5,7 @@ const isFileDrag = (transfer: DataTransfer | null) => transfer?.types.includes('
 /** Folders are not attached: the window opens them as workspaces. */
 const droppedFiles = (transfer: DataTransfer): File[] =>
   [...transfer.items]
-    .filter((item) => item.kind === 'file' && item.webkitGetAsEntry()?.isFile)
+    .filter((item) => item.kind === 'file' && !item.webkitGetAsEntry()?.isDirectory)
     .flatMap((item) => item.getAsFile() ?? [])
 
 /** True while files are held over the zone and can be dropped there. */

@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { useAppStore } from '../../store'
 import { joinDrafts } from '../../store/composer'
 import { composerWorkspaceId } from '../../store/deliver-prompt'
+import { EMPTY_COMPOSER_DRAFT } from '../compose-prompt'
 import { isOnFirstLine, isOnLastLine, showText } from './edit-field'
 import { type Recall, recallNewer, recallOlder } from './recall'
 
@@ -29,6 +30,7 @@ export function useDraft(field: RefObject<HTMLTextAreaElement | null>, closePopu
   useLayoutEffect(() => {
     const { composerDrafts, saveComposerText, attachmentError, setAttachmentError } =
       useAppStore.getState()
+    if (workspaceId) adoptHomelessDraft(workspaceId)
     endRecall()
     show(composerDrafts[workspaceId]?.text ?? '')
     if (attachmentError && attachmentError.workspaceId !== workspaceId) setAttachmentError(null)
@@ -71,4 +73,13 @@ export function useDraft(field: RefObject<HTMLTextAreaElement | null>, closePopu
   }
 
   return { draftText, endRecall, recallWithKey }
+}
+
+/** What was typed before a workspace was there, as at every start, is meant for the first one. */
+function adoptHomelessDraft(workspaceId: string): void {
+  const { composerDrafts, saveComposerDraft, returnToComposer } = useAppStore.getState()
+  const draft = composerDrafts['']
+  if (!draft) return
+  saveComposerDraft('', EMPTY_COMPOSER_DRAFT)
+  returnToComposer(workspaceId, draft)
 }

@@ -1,0 +1,197 @@
+import { mkdirSync, truncateSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Locator } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
+import { createHome } from '../../dev/launch'
+import { type App, openApp } from './app'
+
+const endless: AgentScript = {
+  on: { prompt: [[{ run: [{ say: 'Working on it.' }, { wait: 'forever' }] }]] },
+}
+
+async function openChat(script: AgentScript = {}, files: Record<string, string> = {}) {
+  const home = createHome()
+  const folder = join(home, 'first')
+  mkdirSync(folder)
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text)
+  const log = join(home, 'agent.log')
+  const app = await openApp({
+    home,
+    folder,
+    settings: { openToHomeOnLaunch: false },
+    env: scriptEnv(script, log),
+  })
+  const { page } = app
+  const composer = page.getByPlaceholder(/Ask Vell anything|Type to queue/)
+  await page.getByText('Pick a project and describe what you want done.').waitFor()
+  await composer.focus()
+  return {
+    app,
+    page,
+    home,
+    composer,
+    keys: page.keyboard,
+    queue: page.getByRole('region', { name: 'Queued messages' }),
+    /** What the agent was told, in short. */
+    told: () =>
+      readLog(log).flatMap((entry) => {
+        const command = 'command' in entry ? (entry.command as Record<string, unknown>) : null
+        if (!command || !['prompt', 'steer', 'abort'].includes(String(command.type))) return []
+        return [`${command.type} ${command.message ?? ''}`.trim()]
+      }),
+  }
+}
+
+const textOf = (composer: Locator) => composer.inputValue()
+
+/** Lets go of files over the conversation, as from the desktop. */
+async function dropFiles({ page }: App, files: string[]): Promise<void> {
+  const devtools = await page.context().newCDPSession(page)
+  const data = { items: [], files, dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devtools.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data })
+  }
+}
+
+test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is open, then stops', async () => {
+  const { page, keys, composer, queue, told } = await openChat(endless)
+  await keys.type('go')
+  await keys.press('Enter')
+  await page.getByText('Working on it.').waitFor()
+
+  await keys.type('later')
+  await keys.press('Enter')
+  await queue.getByText('later').waitFor()
+  await queue.getByText('Sends when the agent finishes').waitFor()
+  await keys.type('faster')
+  await keys.press('Control+Enter')
+  await vi.waitFor(() => expect(told()).toEqual(['prompt go', 'steer faster']))
+
+  await keys.type('/')
+  await page.getByRole('listbox').waitFor()
+  await keys.press('Escape')
+  await page.getByRole('listbox').waitFor({ state: 'detached' })
+  expect(await textOf(composer)).toBe('/')
+  expect(told()).not.toContain('abort')
+  await keys.press('Escape')
+  await vi.waitFor(() => expect(told()).toContain('abort'))
+  await queue.getByText(/Paused/).waitFor()
+
+  await queue.getByRole('button', { name: 'Edit' }).press('Enter')
+  expect(await textOf(composer)).toBe('later\n/')
+  await queue.waitFor({ state: 'detached' })
+  await keys.type('!')
+  expect(await textOf(composer)).toBe('later!\n/')
+  expect(told()).toHaveLength(3)
+})
+
+test('commands and files are chosen with the keys, and nothing is sent', async () => {
+  const { app, page, keys, composer, told } = await openChat({}, { 'main.c': '', 'domain.md': '' })
+  await keys.type('see @mai')
+  await page.getByRole('option', { name: 'domain.md' }).waitFor()
+  await keys.press('ArrowDown')
+  await keys.press('Enter')
+  expect(await textOf(composer)).toBe('see @domain.md ')
+  await keys.press('Control+z')
+  expect(await textOf(composer)).toBe('see @mai')
+  await keys.press('Control+a')
+
+  await keys.type('/new')
+  await page.getByRole('option', { name: '/new' }).first().waitFor()
+  await keys.press('Tab')
+  await vi.waitFor(async () => expect(await textOf(composer)).toBe(''))
+
+  // An input method's Enter takes its word and nothing else.
+  await composer.focus()
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Input.imeSetComposition', {
+    text: 'にほん',
+    selectionStart: 3,
+    selectionEnd: 3,
+  })
+  for (const type of ['rawKeyDown', 'keyUp'] as const) {
+    await devtools.send('Input.dispatchKeyEvent', {
+      type,
+      key: 'Enter',
+      windowsVirtualKeyCode: 229,
+    })
+  }
+  await devtools.send('Input.insertText', { text: '日本' })
+  expect(await textOf(composer)).toBe('日本')
+  expect(told()).toEqual([])
+  await keys.press('Enter')
+  await vi.waitFor(() => expect(told()).toEqual(['prompt 日本']))
+  await app.close()
+})
+
+test('drafts and attachments follow their workspace, also under an earlier prompt', async () => {
+  const { app, page, home, keys, composer } = await openChat()
+  await keys.type('first prompt')
+  await keys.press('Enter')
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  const note = join(home, 'note.txt')
+  writeFileSync(note, 'remember')
+  const second = join(home, 'second')
+  mkdirSync(second)
+
+  await page.getByRole('button', { name: 'Attach file' }).press('Enter')
+  await app.choosePath(note)
+  const chip = page.getByRole('button', { name: 'Remove: note.txt' })
+  await chip.waitFor()
+  await vi.waitFor(() =>
+    expect(composer.evaluate((e) => e === document.activeElement)).resolves.toBe(true),
+  )
+  await keys.type('half a thought')
+  await keys.press('ArrowUp')
+  expect(await textOf(composer)).toBe('first prompt')
+
+  await page.evaluate(async (folder) => {
+    await window.vellDesktop.workspace.create('Second', folder)
+  }, second)
+  await keys.press('Control+o')
+  await app.choosePath(second)
+  await vi.waitFor(async () => expect(await textOf(composer)).toBe(''))
+  expect(await chip.count()).toBe(0)
+  await keys.press('Control+Shift+BracketLeft')
+  await vi.waitFor(async () => expect(await textOf(composer)).toBe('half a thought'))
+  await chip.waitFor()
+})
+
+test('of three dropped files the one too large is refused, and says why', async () => {
+  const { app, page, home, keys, told } = await openChat()
+  const files = ['a.txt', 'huge.log', 'c.txt'].map((name) => join(home, name))
+  for (const file of files) writeFileSync(file, 'text')
+  truncateSync(files[1]!, 25 * 1024 * 1024 + 1)
+  await dropFiles(app, files)
+  await page.getByRole('alert').getByText('huge.log: Attachment is too large (max 25 MB)').waitFor()
+  for (const name of ['a.txt', 'c.txt']) {
+    await page.getByRole('button', { name: `Remove: ${name}` }).waitFor()
+  }
+  expect(await page.getByRole('button', { name: /^Remove:/ }).count()).toBe(2)
+  await keys.type('look')
+  await keys.press('Enter')
+  await vi.waitFor(() => expect(told()[0]).toMatch(/^prompt look\n\n.*a\.txt(.|\n)*c\.txt/))
+})
+
+test('a question stops counting when the user touches it', async () => {
+  const question = {
+    question: 'Which way?',
+    options: [{ label: 'Left' }, { label: 'Right' }],
+    recommended: 'Left',
+    timeoutSeconds: 5,
+  }
+  const { page, keys } = await openChat({
+    on: { prompt: [[{ run: [{ call: { name: 'ask_user', arguments: question } }] }]] },
+  })
+  await keys.type('go')
+  await keys.press('Enter')
+  const card = page.getByRole('region', { name: 'Decision needed' })
+  await card.getByText(/recommended option is used in/).waitFor()
+  await card.getByRole('button', { name: /Other/ }).press('Enter')
+  await card.getByText(/recommended option is used in/).waitFor({ state: 'detached' })
+  await page.waitForTimeout(6000)
+  await keys.type('Straight on')
+  await card.getByRole('button', { name: 'Answer' }).press('Enter')
+  await page.getByText('Straight on').first().waitFor()
+})

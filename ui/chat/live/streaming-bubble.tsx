@@ -14,6 +14,7 @@ import { LIVE_ANCHOR_ID } from '../scroll/scroll-anchor'
 import { toolCallStatus } from '../tools/call-status'
 import { CallStatusWord } from '../tools/call-status-word'
 import { toolCallIconFor } from '../tools/tool-icon'
+import { placeCaret } from './caret'
 
 const FOLLOW_THINKING_WITHIN_PX = 48
 
@@ -66,12 +67,19 @@ export function StreamingBubble({
             status={call.result === undefined ? undefined : toolCallStatus(call)}
           />
         ))}
-        {text.content && (
-          <div className="chat-prose chat-live-text" data-scroll-anchor={LIVE_ANCHOR_ID}>
-            <MarkdownRenderer content={text.content} />
-          </div>
-        )}
+        {text.content && <LiveText content={text.content} />}
       </WithAvatar>
+    </div>
+  )
+}
+
+function LiveText({ content }: { content: string }) {
+  const text = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the caret follows each new piece of text
+  useLayoutEffect(() => (text.current ? placeCaret(text.current) : undefined), [content])
+  return (
+    <div ref={text} className="chat-prose" data-scroll-anchor={LIVE_ANCHOR_ID}>
+      <MarkdownRenderer content={content} />
     </div>
   )
 }

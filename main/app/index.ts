@@ -8,6 +8,7 @@ import { appLog } from '../base/app-log'
 import { getGuiDataDir } from '../base/data-dir'
 import { receive } from '../base/handle'
 import { ensureGitOnPath } from '../git/find-git'
+import { activityStatsStore } from '../sessions/activity/activity-stats'
 import { loadAppSettings, saveAppSettings } from '../settings/app-settings'
 import { applyLanguageSetting } from '../settings/language'
 import { workspaceTrustStore } from '../settings/workspace-trust'
@@ -81,6 +82,7 @@ function run(): void {
     editorGuard,
     mainWindow,
     stopServices: () => workspaceManager?.stopAll(),
+    settle: () => activityStatsStore.flush(),
     finish() {
       tray.destroy()
       appLog.flushSync()
@@ -133,6 +135,7 @@ function run(): void {
     })
     tray.setEnabled(settings.minimizeToTrayOnClose)
     app.on('activate', showMainWindow)
+    void activityStatsStore.refresh()
   }
 
   app

@@ -12,6 +12,8 @@ export interface QuitDeps {
   mainWindow: MainWindow
   /** Asks everything that runs to end. */
   stopServices(): void
+  /** Writes what takes a moment, once the agents have ended. */
+  settle(): Promise<void>
   /** Writes and frees what is left; nothing asynchronous may follow. */
   finish(): void
 }
@@ -22,7 +24,7 @@ export class Quit {
   private shutdown: Promise<void> | null = null
   private isShutDown = false
 
-  install({ editorGuard, mainWindow, stopServices, finish }: QuitDeps): void {
+  install({ editorGuard, mainWindow, stopServices, settle, finish }: QuitDeps): void {
     app.on('window-all-closed', () => {
       if (process.platform !== 'darwin') app.quit()
     })
@@ -43,17 +45,18 @@ export class Quit {
         return
       }
       event.preventDefault()
-      this.shutdown ??= this.shutDown(stopServices)
+      this.shutdown ??= this.shutDown(stopServices, settle)
     })
   }
 
-  private async shutDown(stopServices: () => void): Promise<void> {
+  private async shutDown(stopServices: () => void, settle: () => Promise<void>): Promise<void> {
     try {
       stopServices()
     } catch (error) {
       appLog.warn('app', 'Failed to stop workspaces on quit', error)
     }
     await killRemainingTrees(AGENT_EXIT_MS)
+    await settle().catch((error) => appLog.warn('app', 'Failed to settle on quit', error))
     this.isShutDown = true
     setImmediate(() => app.quit())
   }

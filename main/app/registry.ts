@@ -1,9 +1,12 @@
 import { setVellExecutableOverride } from '../agent/cli'
-import { refuseUnhandled } from '../base/handle'
+import { handle, refuseUnhandled } from '../base/handle'
 import { registerModelHandlers, registerModelsConfigHandlers } from '../extensions/models'
 import { registerFileHandlers } from '../files/file-handlers'
+import { activityStatsStore } from '../sessions/activity/activity-stats'
 import { ArchivedSessionsManager } from '../sessions/archived-sessions'
 import { registerSessionHandlers } from '../sessions/session-handlers'
+import { SessionTagManager } from '../sessions/tags/session-tags'
+import { registerTagHandlers } from '../sessions/tags/tag-handlers'
 import { registerPermissionRulesHandlers } from '../settings/permission-rules-handlers'
 import { registerSettingsHandlers } from '../settings/settings-handlers'
 import { wireWorkspaceActivity } from '../workspaces/activity-handlers'
@@ -11,6 +14,7 @@ import { registerVellHandlers } from '../workspaces/agent-handlers'
 import { registerAskUserHandlers } from '../workspaces/agent-questions'
 import { createExtensionUiRouter, wireExtensionUiIpc } from '../workspaces/dialog-handlers'
 import type { WindowControls } from '../workspaces/notifications'
+import { followPermissionMode } from '../workspaces/permission-mode'
 import { registerWorkspaceHandlers } from '../workspaces/workspace-handlers'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { applyRunOnStartup } from './autostart'
@@ -28,12 +32,20 @@ export interface AppControls {
 const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] = [
   registerVellHandlers,
   registerModelHandlers,
-  ({ workspaceManager, getActiveVell }) =>
+  ({ workspaceManager, getActiveVell }) => {
+    const tags = new SessionTagManager()
+    registerTagHandlers(tags)
     registerSessionHandlers({
       workspaceManager,
       getActiveVell,
       archivedSessions: new ArchivedSessionsManager(),
-    }),
+      followers: {
+        captureBeforeDelete: (sessionPath) => activityStatsStore.captureBeforeDelete(sessionPath),
+        forget: (sessionId) => tags.forget(sessionId),
+      },
+    })
+    handle('activity:get-stats', () => activityStatsStore.computeStats())
+  },
   ({ workspaceManager, globalDictationShortcut }, { tray }) =>
     registerSettingsHandlers({
       activeWorkspacePath: () => workspaceManager.getActiveWorkspace()?.path,
@@ -41,6 +53,7 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
       applyRunOnStartup,
       setTrayEnabled: (enabled) => tray.setEnabled(enabled),
       applyDictationShortcut: (binding) => globalDictationShortcut.apply(binding),
+      applyPermissionMode: followPermissionMode(workspaceManager),
     }),
   registerPermissionRulesHandlers,
   registerModelsConfigHandlers,

@@ -72,7 +72,7 @@ function toolArguments(value: unknown): string {
 }
 
 function assistantLines({ content }: SessionRecord): string[] {
-  const text = joined(blocksOf(content, 'text'), 'text')
+  const text = textOf(content)
   const thinking = joined(blocksOf(content, 'thinking'), 'thinking')
   const toolCalls = blocksOf(content, 'toolCall')
   const lines: string[] = []

@@ -1,11 +1,21 @@
 import { createReadStream } from 'node:fs'
 
+/** No agent writes such a line; a disk that lost its power may leave one of nothing but zeros. */
+const MAX_LINE_CHARS = 64 * 1024 * 1024
+
 /**
  * The lines of a file from a byte on, as they stream in; stopping early closes the file.
  * Unlike the platform's own line reader it leaves U+2028 and U+2029 alone, which JSON texts may hold.
+ * Of an overlong line only the beginning comes, which no longer parses.
  */
 export async function* readLines(path: string, start = 0): AsyncGenerator<string> {
   let open: string[] = []
+  let openChars = 0
+  const add = (piece: string) => {
+    openChars += piece.length
+    if (openChars <= MAX_LINE_CHARS) open.push(piece)
+    else open.length = Math.min(open.length, 1)
+  }
   let carry = ''
   for await (const chunk of createReadStream(path, { encoding: 'utf8', start })) {
     let text: string = carry + chunk
@@ -14,11 +24,12 @@ export async function* readLines(path: string, start = 0): AsyncGenerator<string
     if (carry) text = text.slice(0, -1)
     const pieces = text.split(text.includes('\r') ? /\r\n|\n|\r/ : '\n')
     for (const piece of pieces.slice(0, -1)) {
-      open.push(piece)
+      add(piece)
       yield open.join('')
       open = []
+      openChars = 0
     }
-    open.push(pieces.at(-1)!)
+    add(pieces.at(-1)!)
   }
   const last = open.join('')
   if (last) yield last

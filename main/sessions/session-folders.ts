@@ -25,6 +25,17 @@ export async function sessionFilePaths(projectDir: string): Promise<string[]> {
     .map(({ name }) => join(projectDir, name))
 }
 
+/** At any depth, in listing order. */
+export async function allSessionFilePaths(folder: string): Promise<string[]> {
+  const paths: string[] = []
+  for (const entry of await list(folder)) {
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) paths.push(...(await allSessionFilePaths(path)))
+    else if (entry.isFile() && entry.name.endsWith(SESSION_FILE_EXTENSION)) paths.push(path)
+  }
+  return paths
+}
+
 export async function projectSessionFiles(projectDir: string): Promise<SessionFile[]> {
   const files = await Promise.all(
     (await sessionFilePaths(projectDir)).map((path) =>

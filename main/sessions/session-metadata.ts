@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises'
 import type { SessionContentState } from '../../shared/types/sessions'
-import { readLines } from './read-lines'
+import { findLatestName } from './latest-name'
 import { inspectSessionContent, readBytes, streamFirstUserMessage } from './session-file'
 import {
   isContentRecord,
@@ -25,7 +25,8 @@ export interface SessionMetadata {
 
 export const HEAD_SCAN_BYTES = 32 * 1024
 export const TAIL_SCAN_BYTES = 256 * 1024
-export const METADATA_CACHE_MAX = 2000
+/** Room for the whole lineage beside the list: one file more than fits, and every read misses. */
+export const METADATA_CACHE_MAX = 4000
 
 interface LineScan {
   header: SessionHeader | null
@@ -89,6 +90,7 @@ interface FileWindows {
   /** Only of a file too large to read whole, and only when a name stands in it. */
   tail: string[] | null
   isWhole: boolean
+  size: number
 }
 
 async function readWindows(path: string, wholeLimit: number, tailBytes: number) {
@@ -112,6 +114,7 @@ async function readWindows(path: string, wholeLimit: number, tailBytes: number) 
       headHasName: headBytes.includes(SESSION_INFO_MARKER),
       tail: null,
       isWhole,
+      size,
     }
     if (!isWhole && tailBytes > 0) {
       const bytes = await readBytes(file, size - tailBytes, tailBytes)
@@ -125,19 +128,6 @@ async function readWindows(path: string, wholeLimit: number, tailBytes: number) 
   }
 }
 
-async function streamLatestName(path: string): Promise<string | null> {
-  let latest: string | null = null
-  try {
-    for await (const line of readLines(path)) {
-      const name = sessionInfoNameFromLine(line)
-      if (name !== undefined) latest = name
-    }
-  } catch {
-    return null
-  }
-  return latest
-}
-
 /** Header, name, preview and content state at the price of a bounded read in all common cases. */
 export async function readSessionMetadata(path: string): Promise<SessionMetadata> {
   const windows = await readWindows(path, HEAD_SCAN_BYTES + TAIL_SCAN_BYTES, TAIL_SCAN_BYTES)
@@ -148,7 +138,7 @@ export async function readSessionMetadata(path: string): Promise<SessionMetadata
   let name = windows.tail ? scanLines(windows.tail, { skipFirst: true }).name : undefined
   if (name === undefined) name = scan.name
   if (name === undefined && !isWhole && scan.title === undefined) {
-    name = await streamLatestName(path)
+    name = await findLatestName(path, windows.size)
   }
 
   const text = scan.text ?? (isWhole ? null : await streamFirstUserMessage(path))

@@ -1,0 +1,39 @@
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { setAsideSync, writeStoreFile } from './store-file'
+
+/** A small file that one service reads once, keeps in memory and writes whole. Never fails. */
+export class JsonFile {
+  private isDamaged = false
+
+  constructor(
+    private readonly path: string,
+    /** Opens the report of a failed write. */
+    private readonly failure: string,
+  ) {}
+
+  /** Undefined without a file of the right kind; a wrong one is set aside before the next write. */
+  async read<T>(isRight: (value: unknown) => value is T): Promise<T | undefined> {
+    try {
+      const value: unknown = JSON.parse(await readFile(this.path, 'utf8'))
+      if (isRight(value)) return value
+      this.isDamaged = true
+    } catch (error) {
+      this.isDamaged = (error as NodeJS.ErrnoException).code !== 'ENOENT'
+    }
+    return undefined
+  }
+
+  /** False when it failed; what was to be written then waits in memory for the next write. */
+  async write(value: unknown, indent?: number): Promise<boolean> {
+    try {
+      if (this.isDamaged && existsSync(this.path)) setAsideSync(this.path)
+      this.isDamaged = false
+      await writeStoreFile(this.path, JSON.stringify(value, null, indent))
+      return true
+    } catch (error) {
+      console.error(this.failure, error)
+      return false
+    }
+  }
+}

@@ -1,0 +1,31 @@
+import { readFile } from 'node:fs/promises'
+import { getConfiguredEngineKind } from '../../agent/cli'
+import { isObject, isString } from '../../base/arguments'
+import { parseModelsFile, resolveModelsFile } from '../../extensions/models-file'
+
+const modelsFileOf = (path: string) =>
+  ({ file: path, format: /\.ya?ml$/.test(path) ? 'yaml' : 'json' }) as const
+
+const configuredModelsFile = () =>
+  resolveModelsFile(getConfiguredEngineKind(), process.env.HOME ?? process.env.USERPROFILE ?? '')
+
+/** The names that the user's models file gives to model ids; none when it can't be read. */
+export async function readModelNames(modelsPath?: string): Promise<[id: string, name: string][]> {
+  const { file, format } = modelsPath ? modelsFileOf(modelsPath) : configuredModelsFile()
+  let config: unknown
+  try {
+    config = parseModelsFile(await readFile(file, 'utf8'), format)
+  } catch {
+    return []
+  }
+  if (!isObject(config) || !isObject(config.providers)) return []
+  return Object.values(config.providers)
+    .flatMap((provider) =>
+      isObject(provider) && Array.isArray(provider.models) ? provider.models : [],
+    )
+    .flatMap((model) =>
+      isObject(model) && isString(model.id) && isString(model.name) && model.name
+        ? [[model.id, model.name]]
+        : [],
+    )
+}

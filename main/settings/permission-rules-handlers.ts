@@ -3,7 +3,7 @@ import { dialog } from 'electron'
 import { t } from '../../shared/i18n'
 import { PERMISSION_RULES_FILE_NAME } from '../../shared/permission-rules'
 import type { Workspace } from '../../shared/types/workspace'
-import { check } from '../base/arguments'
+import { check, isOptionalString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { writeStoreFile } from '../base/store-file'
 import {
@@ -127,9 +127,14 @@ export function registerPermissionRulesHandlers({
 
   handle('permission-rules:workspace-status', () => buildWorkspaceRulesStatus(activeFolder()))
 
-  handle('permission-rules:set-workspace-trust', async (trusted) => {
+  handle('permission-rules:set-workspace-trust', async (trusted, folder) => {
     check(typeof trusted === 'boolean', 'trusted must be a boolean')
-    const workspace = requireWorkspace()
+    check(isOptionalString(folder), 'folder must be a string')
+    const workspace =
+      folder === undefined
+        ? requireWorkspace()
+        : workspaceManager.getWorkspaces().find(({ path }) => path === folder)
+    if (!workspace) throw new Error(t('errors.workspace.notFoundPlain'))
     const { path } = workspace
     if (trusted !== workspaceTrustStore.isTrusted(path)) {
       await (trusted ? workspaceTrustStore.trust(path) : workspaceTrustStore.revoke(path))

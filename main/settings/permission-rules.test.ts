@@ -118,6 +118,17 @@ test('an agent that runs learns of new trust by a restart', async () => {
   )
 })
 
+test('trust goes to the folder that was asked about, whichever is shown by now', async () => {
+  const asked = repo('asked', { a: 'a' })
+  const shown = repo('shown', { a: 'a' })
+  await manager.createWorkspace('asked', asked)
+  manager.setActiveWorkspace((await manager.createWorkspace('shown', shown)).id)
+  const status = await request('permission-rules:set-workspace-trust', true, asked)
+  expect(status).toMatchObject({ workspacePath: asked, trusted: true })
+  expect((await request('permission-rules:workspace-status')).trusted).toBe(false)
+  await expect(request('permission-rules:set-workspace-trust', true, '/gone')).rejects.toThrow()
+})
+
 test('a file to import is read up to its limit', async () => {
   mkdirSync(path('import'))
   const file = path('import/rules.json')

@@ -1,3 +1,4 @@
+import type { PermissionMode } from '../../shared/types/permissions'
 import type { EngineSetting } from '../../shared/types/settings'
 import { check, isObject } from '../base/arguments'
 import { handle } from '../base/handle'
@@ -11,6 +12,7 @@ export interface SettingsEffects {
   applyRunOnStartup(enabled: boolean): Promise<void>
   setTrayEnabled(enabled: boolean): void
   applyDictationShortcut(binding: string | null): void
+  applyPermissionMode(mode: PermissionMode): void
 }
 
 async function applyStartupSettings(effects: SettingsEffects): Promise<void> {
@@ -34,6 +36,7 @@ export function registerSettingsHandlers(effects: SettingsEffects): void {
     if ('vellExecutablePath' in partial || 'vellEngine' in partial) {
       effects.setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine)
     }
+    if ('permissionMode' in partial) effects.applyPermissionMode(settings.permissionMode)
     if ('language' in partial) applyLanguageSetting(settings.language)
     if ('shortcuts' in partial) effects.applyDictationShortcut(settings.shortcuts.globalDictation)
     return settings

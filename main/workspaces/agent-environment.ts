@@ -6,6 +6,7 @@ import { getGuiDataPath } from '../base/data-dir'
 import { getGlobalPermissionRulesPath } from '../settings/permission-rules'
 import { workspaceTrustStore } from '../settings/workspace-trust'
 
+export const PERMISSION_MODE_ENV = 'VELL_DESKTOP_PERMISSION_MODE'
 export const ASK_USER_DIR_NAME = 'ask-user'
 export const TEAM_ROSTER_DIR_NAME = 'team-active'
 export const TEAM_CHAIN_REQUEST_DIR_NAME = 'team-chain-requests'
@@ -36,7 +37,7 @@ export function agentEnvironment({
   asksUser,
 }: AgentStart): Variables {
   return {
-    VELL_DESKTOP_PERMISSION_MODE: mode,
+    [PERMISSION_MODE_ENV]: mode,
     VELL_DESKTOP_AGENT_LABEL: agentEngineLabel(engine) ?? DEFAULT_AGENT_ENGINE_LABEL,
     VELL_DESKTOP_LANGUAGE: i18n.language,
     VELL_DESKTOP_LOCALES_DIR: localesDir,

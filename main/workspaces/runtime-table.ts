@@ -14,6 +14,8 @@ export interface SessionRuntimeEntry {
   stops: number
   /** Starts under way, also while they still wait for what the agent needs. */
   startsInFlight: number
+  /** Fixed at the start of its agent. */
+  permissionMode: string | null
   info: SessionRuntimeInfo
 }
 
@@ -47,6 +49,7 @@ export class RuntimeTable {
       runlessPromptRuns: null,
       stops: 0,
       startsInFlight: 0,
+      permissionMode: null,
       info: {
         ...manager.getStatus(),
         runtimeId,

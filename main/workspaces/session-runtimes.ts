@@ -10,6 +10,7 @@ import type { VellRpcManager } from '../agent/process-manager'
 import { appLog } from '../base/app-log'
 import { inspectSessionContent } from '../sessions/session-file'
 import { engineForBoundSession, isWithinSessionRoots } from '../sessions/session-roots'
+import { PERMISSION_MODE_ENV } from './agent-environment'
 import { MAX_LIVE_SESSION_RUNTIMES, runtimesOverBudget } from './live-budget'
 import { isLive, RuntimeTable, type SessionRuntimeEntry } from './runtime-table'
 import { followAgentEvents, sendTaskPrompt } from './task-prompt'
@@ -106,6 +107,9 @@ export class SessionRuntimes {
       const complete = await this.deps.completeStartOptions(workspace, bound)
       await this.deps.agentInstalled()
       if (!isWanted()) return this.unwantedStart(entry)
+      if (manager.getStatus().status !== 'running') {
+        entry.permissionMode = complete.env?.[PERMISSION_MODE_ENV] ?? null
+      }
       await manager.start(complete)
     } finally {
       entry.startsInFlight--

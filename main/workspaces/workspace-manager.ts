@@ -367,6 +367,11 @@ export class WorkspaceManager {
     return entry ? this.runtimes.table.snapshot(entry) : null
   }
 
+  /** The mode that a tab's agent was started with. */
+  permissionModeOf(runtimeId: string): string | null {
+    return this.runtimes.table.get(runtimeId)?.permissionMode ?? null
+  }
+
   getActiveSessionRuntime(): SessionRuntimeInfo | null {
     return this.getSessionRuntime(this.runtimes.table.activeRuntimeId)
   }

@@ -201,7 +201,11 @@ export interface BridgeRequests {
   'permission-rules:export': (rules: PermissionRule[]) => DialogResult
   'permission-rules:workspace-status': () => WorkspaceRulesStatus
   'permission-rules:remove-workspace': () => ActionResult
-  'permission-rules:set-workspace-trust': (trusted: boolean) => WorkspaceRulesStatus
+  /** Of the active workspace, unless a workspace's folder is named. */
+  'permission-rules:set-workspace-trust': (
+    trusted: boolean,
+    folder?: string,
+  ) => WorkspaceRulesStatus
 
   'themes:list': () => ThemeList
   'themes:save': (file: ThemeFile, existingId?: string) => { id: string }

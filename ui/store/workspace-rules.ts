@@ -16,10 +16,8 @@ export async function warnAboutWorkspaceRules(get: GetStore): Promise<void> {
         confirmLabel: t('permissionRules.trustWorkspaceButton'),
         cancelLabel: t('store.confirm.keepUntrustedLabel'),
       })
-      // Trust goes to main's active workspace, which may be another one by now.
-      if (trusts && get().activeWorkspace?.path === path) {
-        await permissionRules.setWorkspaceTrust(true)
-      }
+      // By now another workspace may be the active one.
+      if (trusts) await permissionRules.setWorkspaceTrust(true, path)
     } else {
       await get().requestConfirm({
         title: t('store.confirm.workspaceRulesNoticeTitle'),

@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
+import type { PermissionMode } from '../../shared/types/permissions'
+import { gitSandbox } from '../../test/git'
+import { gone } from '../../test/processes'
+import { setVellExecutableOverride } from '../agent/cli'
+import { loadAppSettings, saveAppSettings } from '../settings/app-settings'
+import { followPermissionMode } from './permission-mode'
+import { applyPermissionModeToStartOptions } from './start-options'
+import { WorkspaceManager } from './workspace-manager'
+
+const sandbox = gitSandbox()
+const logFile = () => sandbox.path('agent.log')
+const starts = () => readLog(logFile()).filter(({ event }) => event === 'start')
+let manager: WorkspaceManager
+
+beforeAll(async () => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  process.env.VELL_DESKTOP_USER_DATA_DIR = sandbox.path('data')
+  manager = new WorkspaceManager()
+  setVellExecutableOverride(await vellAgent(), 'vell')
+  const wait = { wait: { file: sandbox.path('go-on') } }
+  const script = { on: { prompt: [{ run: [wait, { say: 'Done.' }] }] } }
+  Object.assign(process.env, scriptEnv(script, logFile()))
+})
+afterAll(async () => {
+  manager.stopAll()
+  for (const { pid } of starts()) await gone(pid, 5000)
+})
+
+test('an idle agent restarts for a new mode at once, a working one after its turn', async () => {
+  const folder = sandbox.repo('project')
+  const { id } = await manager.createWorkspace('project', folder)
+  const choose = followPermissionMode(manager)
+  const openTab = async () => {
+    const { runtimeId } = manager.createNewSessionRuntime(id)
+    const options = applyPermissionModeToStartOptions({ cwd: folder }, await loadAppSettings())
+    await manager.startSessionRuntime(runtimeId, options)
+    return runtimeId
+  }
+  const [idle, working] = [await openTab(), await openTab()]
+  const expectMode = (tab: string, mode: PermissionMode) =>
+    vi.waitFor(() => {
+      expect(manager.permissionModeOf(tab)).toBe(mode)
+      expect(manager.getSessionRuntime(tab)?.status).toBe('running')
+    }, 10_000)
+  await manager.promptSessionRuntime(working, 'go')
+  await vi.waitFor(() => expect(manager.getSessionRuntime(working)?.activity).toBe('working'))
+
+  await saveAppSettings({ permissionMode: 'plan-readonly' })
+  choose('plan-readonly')
+  await expectMode(idle, 'plan-readonly')
+  await expectMode(working, 'ask-edits')
+  expect(starts()).toHaveLength(3)
+
+  sandbox.write(sandbox.path(), { 'go-on': '' })
+  await expectMode(working, 'plan-readonly')
+  expect(manager.getSessionRuntime(working)?.activity).toBe('completed')
+  expect(starts()).toHaveLength(4)
+})

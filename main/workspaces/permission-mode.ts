@@ -1,0 +1,50 @@
+import type { PermissionMode } from '../../shared/types/permissions'
+import type { SessionRuntimeInfo } from '../../shared/types/workspace'
+import { appLog } from '../base/app-log'
+import { loadAppSettings } from '../settings/app-settings'
+import { applyModelDefaults, applyPermissionModeToStartOptions } from './start-options'
+import type { WorkspaceManager } from './workspace-manager'
+
+/**
+ * An agent keeps the permission mode it was started with. From the first change on, every agent with
+ * another mode than the chosen one is restarted: at once, or as soon as it has started or ended its turn.
+ */
+export function followPermissionMode(manager: WorkspaceManager): (mode: PermissionMode) => void {
+  let chosen: PermissionMode | null = null
+
+  const isOutdated = ({ runtimeId, status, activity }: SessionRuntimeInfo) =>
+    chosen !== null &&
+    status === 'running' &&
+    activity !== 'working' &&
+    activity !== 'needs-approval' &&
+    manager.permissionModeOf(runtimeId) !== chosen
+
+  async function restart(runtimeId: string): Promise<void> {
+    const settings = await loadAppSettings()
+    const info = manager.getSessionRuntime(runtimeId)
+    const workspace = info && manager.getWorkspace(info.workspaceId)
+    // Others stop and start agents too.
+    if (!chosen || !workspace || !isOutdated(info)) return
+    const options = applyModelDefaults({ cwd: workspace.path }, settings)
+    const restarted = manager.restartSessionRuntime(
+      runtimeId,
+      applyPermissionModeToStartOptions(options, { ...settings, permissionMode: chosen }),
+    )
+    // How its last turn ended is still news.
+    manager.setSessionRuntimeActivity(runtimeId, info.activity)
+    await restarted
+  }
+
+  function follow(info: SessionRuntimeInfo): void {
+    if (!isOutdated(info)) return
+    restart(info.runtimeId).catch((error: unknown) => {
+      appLog.warn('workspaces', 'Could not restart an agent for its new permission mode', error)
+    })
+  }
+
+  manager.onSessionRuntime(follow)
+  return (mode) => {
+    chosen = mode
+    for (const info of manager.getSessionRuntimes()) follow(info)
+  }
+}

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { isImeComposing } from '../shortcuts'
+import { useOutsidePress } from './use-outside-press'
 
 /**
  * What opens beside its trigger: `root` holds both. It closes on Escape, on a press anywhere else and
@@ -9,6 +10,8 @@ import { isImeComposing } from '../shortcuts'
 export function usePopover() {
   const root = useRef<HTMLDivElement>(null)
   const [isOpen, setOpen] = useState(false)
+  const dismiss = useCallback(() => setOpen(false), [])
+  useOutsidePress(root, isOpen, dismiss)
 
   const close = useCallback(() => {
     if (root.current?.contains(document.activeElement))
@@ -20,11 +23,6 @@ export function usePopover() {
     if (!isOpen) return
     const listening = new AbortController()
     const options = { signal: listening.signal, capture: true }
-    const onOutside = ({ target }: Event) => {
-      if (!root.current?.contains(target as Node)) setOpen(false)
-    }
-    document.addEventListener('pointerdown', onOutside, options)
-    document.addEventListener('focusin', onOutside, options)
     document.addEventListener(
       'keydown',
       (event) => {

@@ -5,3 +5,10 @@ export const normalizeModelSearchText = (text: string): string =>
     .replace(/[_\-./:]+/g, ' ')
     .replace(/\s+/g, ' ')
     .trim()
+
+/** Every word of the query stands somewhere in the fields; punctuation counts as a blank. */
+export function matchesTokens(query: string, fields: (string | null)[]): boolean {
+  const tokens = normalizeModelSearchText(query).split(' ').filter(Boolean)
+  const text = normalizeModelSearchText(fields.filter(Boolean).join(' '))
+  return tokens.every((token) => text.includes(token))
+}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { matchesTokens } from './switcher'
+import { matchesTokens } from '../models/search-text'
 
 test.each([
   ['', ['x'], true],

@@ -1,7 +1,7 @@
 import type { FileSearchResult } from '../../shared/types/files'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import type { Workspace } from '../../shared/types/workspace'
-import { normalizeModelSearchText } from '../models/search-text'
+import { matchesTokens } from '../models/search-text'
 
 export type SwitcherItem =
   | { kind: 'workspace'; workspace: Workspace }
@@ -19,13 +19,6 @@ export function switcherKey(item: SwitcherItem): string {
     case 'file':
       return `file:${item.file.path}`
   }
-}
-
-/** Every word of the query stands somewhere in the fields; punctuation counts as a blank. */
-export function matchesTokens(query: string, fields: (string | null)[]): boolean {
-  const tokens = normalizeModelSearchText(query).split(' ').filter(Boolean)
-  const text = normalizeModelSearchText(fields.filter(Boolean).join(' '))
-  return tokens.every((token) => text.includes(token))
 }
 
 export const filterSessions = (

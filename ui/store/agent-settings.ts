@@ -15,8 +15,7 @@ export interface SlashCommand {
 
 export type AvailableModel = AgentModelRef & {
   name?: string
-  reasoning?: boolean
-  contextWindow?: number
+  thinking?: { efforts?: unknown }
   [field: string]: unknown
 }
 
@@ -114,8 +113,11 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
     },
     setPermissionMode: async (permissionMode) => {
       if (!(await get().confirmSessionChange('permissionMode'))) return
+      const isSameMode = get().settings?.permissionMode === permissionMode
       await get().saveSettings({ permissionMode })
-      if (get().vellStatus === 'running') await get().restartVell()
+      // Main restarts the idle agents whose mode has changed, but it lets a turn come to its end.
+      const { isStreaming, vellStatus, restartVell } = get()
+      if (vellStatus === 'running' && (isStreaming || isSameMode)) await restartVell()
     },
     loadCommands: async () => {
       try {

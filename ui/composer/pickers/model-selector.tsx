@@ -1,0 +1,82 @@
+import './pickers.css'
+import { ChevronDown } from 'lucide-react'
+import { useCallback, useRef, useState } from 'react'
+import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../../shared/agent-engine'
+import { useOutsidePress } from '../../controls/use-outside-press'
+import { activeShortcuts } from '../../frame/app-shortcuts'
+import { type Translate, useTranslation } from '../../i18n'
+import { readModelRecency, recordModelUse } from '../../models/model-recency'
+import { formatShortcut } from '../../shortcuts'
+import { useAppStore } from '../../store'
+import type { AvailableModel } from '../../store/agent-settings'
+import type { AppStore } from '../../store/store'
+import { ModelList } from './model-list'
+
+const close = () => useAppStore.setState({ modelPickerOpen: false })
+
+/** The agent's model, and a list of those that it offers. */
+export function ModelSelector({
+  className = '',
+  compact = false,
+}: {
+  className?: string
+  compact?: boolean
+}) {
+  const { t } = useTranslation()
+  const root = useRef<HTMLDivElement>(null)
+  const isOpen = useAppStore((state) => state.modelPickerOpen)
+  const label = useAppStore(modelLabel) ?? t('models.selector.selectModel')
+  const hint = useAppStore((state) => selectModelHint(state, t))
+  // A new load for each session: another agent may offer other models.
+  const source = useAppStore(
+    ({ activeWorkspace, activeSessionRuntimeId }) =>
+      `${activeWorkspace?.id} ${activeSessionRuntimeId}`,
+  )
+  const [recency, setRecency] = useState(readModelRecency)
+  useOutsidePress(root, isOpen, close)
+
+  const choose = useCallback(async (model: AvailableModel, level: string | null) => {
+    const { setModel, setThinkingLevel, requestComposerFocus } = useAppStore.getState()
+    await setModel(model.provider, model.id)
+    if (level !== null) await setThinkingLevel(level)
+    setRecency(recordModelUse(model))
+    if (root.current?.contains(document.activeElement)) requestComposerFocus()
+    close()
+  }, [])
+
+  return (
+    <div
+      ref={root}
+      className={`composer-picker model-selector ${compact ? 'model-selector-compact' : ''} ${className}`}
+    >
+      <button
+        type="button"
+        className="quiet"
+        title={t('models.selector.currentModelTitle', { model: label, hint })}
+        aria-label={t('models.selector.selectModel')}
+        aria-expanded={isOpen}
+        onClick={() => useAppStore.setState({ modelPickerOpen: !isOpen })}
+      >
+        <span className="truncate">{label}</span>
+        <ChevronDown className="composer-picker-chevron" />
+      </button>
+      {isOpen && <ModelList source={source} recency={recency} onChoose={choose} onClose={close} />}
+    </div>
+  )
+}
+
+function modelLabel({ sessionState, settings }: AppStore): string | null {
+  const name = sessionState?.model?.name
+  if (typeof name === 'string' && name) return name
+  const { defaultProvider, defaultModel } = settings ?? {}
+  if (!defaultModel) return null
+  return defaultProvider ? `${defaultProvider}/${defaultModel}` : defaultModel
+}
+
+function selectModelHint(state: AppStore, t: Translate): string {
+  const agent = agentEngineLabel(state.vellEngine) ?? DEFAULT_AGENT_ENGINE_LABEL
+  const binding = activeShortcuts(state).modelSelector
+  if (!binding) return t('models.selector.selectModelCycleHint', { agent })
+  const shortcut = formatShortcut(binding, window.vellDesktop.system.platform)
+  return t('models.selector.selectModelWithShortcut', { agent, shortcut })
+}

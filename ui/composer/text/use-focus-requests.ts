@@ -13,6 +13,11 @@ export function useFocusRequests(
   const clearRequest = useAppStore((state) => state.clearComposerFocusRequest)
   const isVisible = useChatVisible()
 
+  // Whoever comes to the chat can type at once.
+  useEffect(() => {
+    if (isVisible && document.activeElement === document.body) requestFocus()
+  }, [isVisible, requestFocus])
+
   useEffect(() => {
     if (!isRequested || isDisabled || isLoading || !isVisible) return
     const frame = requestAnimationFrame(() => {

@@ -5,9 +5,13 @@ import { CHAT_PANES } from '../chat/panel/panes'
 import { useContextMenu } from '../controls/context-menu'
 import { buildDefaultContextMenu, getSelectedText } from '../controls/text-menus'
 import { useTranslation } from '../i18n'
+import { ChatToolRail } from '../rail/chat-tool-rail'
+import { Sidebar } from '../sidebar/sidebar'
+import { StatusBar } from '../status/status-bar'
 import { useAppStore } from '../store'
 import { useInitialize, useVellEvents } from '../store/subscriptions'
-import { useGlobalWorkflowOpen } from '../store/visibility'
+import { useChatVisible, useGlobalWorkflowOpen } from '../store/visibility'
+import { WorkspaceTabs } from '../tabs/workspace-tabs'
 import { runMenuAction } from './actions'
 import { handleAppShortcut, handleAppShortcutAfterTarget } from './app-shortcuts'
 import { TeamPackageBanner, UpdateBanner } from './banners'
@@ -18,6 +22,7 @@ import { VIEWS } from './views'
 import { emitVoiceShortcut, handleAppShortcutRelease, releasePushToTalk } from './voice-shortcut'
 
 offer([
+  'model-picker',
   ...(Object.keys(VIEWS) as Place[]),
   ...(Object.keys(PAGE_DIALOGS) as Place[]),
   ...Object.keys(CHAT_PANES).map((name) => `pane:${name}` as Place),
@@ -30,6 +35,9 @@ export function App() {
   const isDraggingFolder = useFolderDrop()
   const defaultMenu = useDefaultContextMenu()
   useAppShortcuts()
+  const hasChrome = useAppStore((state) => state.currentView !== 'home')
+  const sidebarOpen = useAppStore((state) => state.sidebarOpen)
+  const isChatVisible = useChatVisible()
 
   return (
     <>
@@ -39,12 +47,16 @@ export function App() {
         <UpdateBanner />
         {/* On every view but home: the sidebar, the tabs above the views, the status bar below. */}
         <div className="app-body">
+          {hasChrome && sidebarOpen && <Sidebar />}
           <div className="app-column">
+            {hasChrome && <WorkspaceTabs />}
             <div className="app-row">
               <Views />
+              {isChatVisible && <ChatToolRail />}
             </div>
           </div>
         </div>
+        {hasChrome && <StatusBar />}
       </div>
       {Object.entries(PAGE_DIALOGS).map(([name, Dialog]) => (
         <Dialog key={name} />

@@ -3,8 +3,9 @@ import { CircleArrowUp, X } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { TeamPackageStatus } from '../../shared/types/teams'
 import { RichText, useTranslation } from '../i18n'
+import { useTeamPackage } from '../status/use-team-package'
 import { useAppStore } from '../store'
-import { formatIpcError, inBackground } from '../store/failures'
+import { inBackground } from '../store/failures'
 
 function Banner({
   tone,
@@ -96,29 +97,11 @@ export function TeamPackageBanner() {
   const status = useAppStore((state) => state.teamPackageStatus)
   const dismissedVersion = useAppStore((state) => state.teamPackageDismissedVersion)
   const dismissUpdate = useAppStore((state) => state.dismissTeamPackageUpdate)
-  const install = useAppStore((state) => state.installTeamPackage)
-  const upgrade = useAppStore((state) => state.upgradeTeamPackage)
-  const [running, setRunning] = useState<PackageAction | null>(null)
-  const [message, setMessage] = useState<string | null>(null)
+  const { running, message, run } = useTeamPackage()
   const [isInstallDismissed, setInstallDismissed] = useState(false)
 
   const offered = offeredPackageAction(status, dismissedVersion, isInstallDismissed)
   if (!status || !offered) return null
-
-  async function runTeamPackageAction(action: PackageAction): Promise<void> {
-    setRunning(action)
-    setMessage(null)
-    try {
-      const result = await (action === 'install' ? install() : upgrade())
-      if (!result.ok && !isUnderWay(result.status)) {
-        setMessage(result.detail || t('teamSettings.packageActionFailed'))
-      }
-    } catch (error) {
-      setMessage(formatIpcError(error))
-    } finally {
-      setRunning(null)
-    }
-  }
 
   const { phase, latestVersion, installedVersion: currentVersion } = status
   const isUpgrading = phase === 'upgrading' || running === 'upgrade'
@@ -130,7 +113,7 @@ export function TeamPackageBanner() {
         <button
           type="button"
           disabled={isUpgrading || isInstalling}
-          onClick={() => void runTeamPackageAction(offered)}
+          onClick={() => void run(offered)}
         >
           {isUpgrading
             ? t('app.teamUpdateBanner.upgradingButton')
@@ -160,7 +143,3 @@ export function TeamPackageBanner() {
     </Banner>
   )
 }
-
-/** Another install or upgrade holds the package; the banner shows how that one goes. */
-const isUnderWay = ({ phase }: TeamPackageStatus): boolean =>
-  phase === 'installing' || phase === 'upgrading'

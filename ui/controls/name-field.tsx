@@ -1,0 +1,57 @@
+import { type KeyboardEvent, useRef } from 'react'
+import { isImeComposing } from '../shortcuts'
+
+/** A name being changed in its place: Enter and leaving the field save it, Escape doesn't. */
+export function NameField({
+  name,
+  placeholder,
+  required = false,
+  onSave,
+  onCancel,
+}: {
+  name: string
+  placeholder: string
+  /** Stays open as long as it is blank. */
+  required?: boolean
+  onSave: (name: string) => void
+  onCancel: () => void
+}) {
+  const isDone = useRef(false)
+
+  function finish({ value }: HTMLInputElement) {
+    const newName = value.trim()
+    if (isDone.current || (required && !newName)) return
+    isDone.current = true
+    if (newName) onSave(newName)
+    else onCancel()
+  }
+
+  function handleKey(event: KeyboardEvent<HTMLInputElement>) {
+    if (isImeComposing(event.nativeEvent)) return
+    if (event.key === 'Enter') {
+      event.preventDefault()
+      finish(event.currentTarget)
+    } else if (event.key === 'Escape') {
+      event.preventDefault()
+      isDone.current = true
+      onCancel()
+    }
+  }
+
+  return (
+    <input
+      ref={selectAll}
+      className="name-field"
+      defaultValue={name}
+      placeholder={placeholder}
+      aria-label={placeholder}
+      onKeyDown={handleKey}
+      onBlur={({ currentTarget }) => finish(currentTarget)}
+    />
+  )
+}
+
+function selectAll(field: HTMLInputElement | null): void {
+  field?.focus()
+  field?.select()
+}

@@ -1,0 +1,23 @@
+import './status-dot.css'
+
+export type DotTone = 'neutral' | 'accent' | 'success' | 'warning' | 'error'
+
+/** With a label it speaks for itself; without one, the text beside it does. */
+export function StatusDot({
+  tone,
+  pulse = false,
+  label,
+}: {
+  tone: DotTone
+  pulse?: boolean
+  label?: string
+}) {
+  return (
+    <span
+      className={`status-dot status-dot-${tone}${pulse ? ' status-dot-pulsing' : ''}`}
+      title={label}
+    >
+      {label && <span className="visually-hidden">{label}</span>}
+    </span>
+  )
+}

@@ -1,0 +1,30 @@
+import type { ReactNode } from 'react'
+
+export function SidebarItem({
+  icon,
+  label,
+  isActive = false,
+  title,
+  compact = false,
+  onClick,
+}: {
+  icon: ReactNode
+  label: string
+  isActive?: boolean
+  title?: string
+  compact?: boolean
+  onClick: () => void
+}) {
+  return (
+    <button
+      type="button"
+      className={`quiet sidebar-item${compact ? ' sidebar-item-compact' : ''}`}
+      title={title}
+      aria-current={isActive ? 'page' : undefined}
+      onClick={onClick}
+    >
+      {icon}
+      <span className="truncate">{label}</span>
+    </button>
+  )
+}

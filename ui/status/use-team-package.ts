@@ -1,0 +1,44 @@
+import { useState } from 'react'
+import type { TeamPackageActionResult, TeamPackageStatus } from '../../shared/types/teams'
+import { t } from '../i18n'
+import { useAppStore } from '../store'
+import { formatIpcError } from '../store/failures'
+
+export type TeamPackageAction = 'install' | 'check' | 'upgrade'
+
+/** Another install or upgrade holds the package; its phase shows how that one goes. */
+const isUnderWay = ({ phase }: TeamPackageStatus): boolean =>
+  phase === 'installing' || phase === 'upgrading'
+
+/** Runs one action on the team package at a time and keeps the reason of the last failure. */
+export function useTeamPackage() {
+  const [running, setRunning] = useState<TeamPackageAction | null>(null)
+  const [message, setMessage] = useState<string | null>(null)
+
+  async function attempt(action: TeamPackageAction): Promise<void> {
+    try {
+      const result = await start(action)
+      if (result?.ok === false && !isUnderWay(result.status)) {
+        setMessage(result.detail || t('teamSettings.packageActionFailed'))
+      }
+    } catch (error) {
+      setMessage(formatIpcError(error))
+    }
+  }
+
+  async function run(action: TeamPackageAction): Promise<void> {
+    setRunning(action)
+    setMessage(null)
+    await attempt(action)
+    setRunning(null)
+  }
+
+  return { running, message, run, attempt }
+}
+
+async function start(action: TeamPackageAction): Promise<TeamPackageActionResult | undefined> {
+  const { installTeamPackage, checkTeamPackageUpdate, upgradeTeamPackage } = useAppStore.getState()
+  if (action === 'install') return installTeamPackage()
+  if (action === 'upgrade') return upgradeTeamPackage()
+  await checkTeamPackageUpdate()
+}

@@ -1,0 +1,71 @@
+import './tabs.css'
+import { Boxes, GitBranchPlus, PanelLeftOpen, Plus } from 'lucide-react'
+import { IconButton } from '../controls/icon-button'
+import { runMenuAction } from '../frame/actions'
+import { isOffered } from '../frame/offered'
+import { useTitleWithShortcut } from '../frame/shortcut-title'
+import { useTranslation } from '../i18n'
+import { useAppStore } from '../store'
+import { ProjectTabs } from './project-tabs'
+import { SessionTabs } from './session-tabs'
+import { TabStrip } from './tab-strip'
+import { ToolsTab, useShownTool } from './tools-tab'
+
+/** The projects, and below them the open sessions of the active one. */
+export function WorkspaceTabs() {
+  const { t } = useTranslation()
+  const sidebarOpen = useAppStore((state) => state.sidebarOpen)
+  const toggleSidebar = useAppStore((state) => state.toggleSidebar)
+  const tool = useShownTool()
+  return (
+    <header className="workspace-tabs">
+      <nav className="tabs-row" aria-label={t('common.project')}>
+        {!sidebarOpen && (
+          <IconButton title={t('common.showSidebar')} onClick={toggleSidebar}>
+            <PanelLeftOpen />
+          </IconButton>
+        )}
+        <TabStrip>
+          <ProjectTabs isToolShown={tool !== undefined} />
+          {tool && <ToolsTab tool={tool} />}
+        </TabStrip>
+        <NewTabButtons />
+      </nav>
+      <SessionTabs />
+    </header>
+  )
+}
+
+function NewTabButtons() {
+  const { t } = useTranslation()
+  const createWorktreeTab = useAppStore((state) => state.createWorktreeTab)
+  const setLinkedTaskDialog = useAppStore((state) => state.setLinkedTaskDialog)
+  const newSession = t('workspaceTabs.newSessionAriaLabel')
+  return (
+    <>
+      <IconButton
+        title={useTitleWithShortcut(newSession, 'newSession')}
+        label={newSession}
+        onClick={() => runMenuAction('menu:new-session')}
+      >
+        <Plus />
+      </IconButton>
+      <IconButton
+        title={t('workspaceTabs.newIsolatedTabTitle')}
+        label={t('workspaceTabs.newIsolatedTabAriaLabel')}
+        onClick={() => void createWorktreeTab()}
+      >
+        <GitBranchPlus />
+      </IconButton>
+      {isOffered('linked-task-dialog') && (
+        <IconButton
+          title={t('workspaceTabs.newLinkedTaskTitle')}
+          label={t('workspaceTabs.newLinkedTaskAriaLabel')}
+          onClick={() => setLinkedTaskDialog({ view: 'start' })}
+        >
+          <Boxes />
+        </IconButton>
+      )}
+    </>
+  )
+}

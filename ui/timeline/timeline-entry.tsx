@@ -1,0 +1,57 @@
+import {
+  Activity,
+  CircleCheck,
+  Clock,
+  LoaderCircle,
+  MessageSquare,
+  RefreshCw,
+  Wrench,
+} from 'lucide-react'
+import { memo } from 'react'
+import { useTranslation } from '../i18n'
+import type { TimelineEvent } from '../store/timeline'
+import { formatDuration, formatTimestamp } from './durations'
+
+const ICONS = {
+  assistant_message: MessageSquare,
+  tool_start: Wrench,
+  tool_end: Wrench,
+  compaction: RefreshCw,
+  retry: RefreshCw,
+}
+
+function getEventIcon({ type, status }: TimelineEvent) {
+  if (type === 'system') return status === 'success' ? CircleCheck : Activity
+  return ICONS[type]
+}
+
+function getEventColor({ type, status }: TimelineEvent): string {
+  if (status !== 'success') return status
+  if (type === 'assistant_message') return 'success'
+  return type === 'system' ? 'neutral' : 'warning'
+}
+
+export const TimelineEntry = memo(function TimelineEntry({ event }: { event: TimelineEvent }) {
+  const { i18n } = useTranslation()
+  const { status, title, detail, timestamp, duration } = event
+  const Icon = getEventIcon(event)
+  return (
+    <li className="timeline-entry">
+      <span className={`timeline-badge timeline-${getEventColor(event)}`}>
+        <Icon />
+      </span>
+      <div>
+        <p className="timeline-title">
+          {title}
+          {status === 'running' && <LoaderCircle className="spinning" />}
+        </p>
+        {detail && <p className="muted small mono timeline-detail">{detail}</p>}
+        <p className="muted small timeline-time">
+          <Clock />
+          {formatTimestamp(timestamp, i18n.language)}
+          {duration !== undefined && ` · ${formatDuration(duration)}`}
+        </p>
+      </div>
+    </li>
+  )
+})

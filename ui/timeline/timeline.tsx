@@ -1,0 +1,117 @@
+import './timeline.css'
+import { Activity, Copy, GitFork, Trash2 } from 'lucide-react'
+import { useEffect } from 'react'
+import { useTranslation } from '../i18n'
+import { useAppStore } from '../store'
+import { inBackground } from '../store/failures'
+import { LineageTree } from './lineage-tree'
+import { TimelineEntry } from './timeline-entry'
+
+/** Where the session can be forked, how the sessions descend, and what the agent does. */
+export function Timeline() {
+  return (
+    <div className="timeline">
+      <Branches />
+      <AgentLog />
+    </div>
+  )
+}
+
+function Branches() {
+  const { t } = useTranslation()
+  const forkPoints = useAppStore((state) => state.forkMessages)
+  const lineage = useAppStore((state) => state.lineage)
+  const currentPath = useAppStore((state) => state.sessionState?.sessionFile ?? null)
+  const engine = useAppStore((state) => state.vellEngine)
+  const { forkFrom, cloneBranch, switchSession, loadForkMessages, loadLineage } =
+    useAppStore.getState()
+
+  useEffect(() => {
+    void loadForkMessages()
+    void loadLineage()
+  }, [loadForkMessages, loadLineage])
+
+  return (
+    <section className="timeline-branches">
+      <header className="timeline-heading">
+        <GitFork />
+        <h2>{t('timeline.branchesHeading')}</h2>
+        {engine !== 'qor' && (
+          <button
+            type="button"
+            title={t('timeline.cloneBranchTitle')}
+            onClick={() => inBackground(cloneBranch())}
+          >
+            <Copy />
+            {t('timeline.cloneBranchButton')}
+          </button>
+        )}
+      </header>
+      {forkPoints.length === 0 ? (
+        <p className="muted">{t('timeline.noForkMessages')}</p>
+      ) : (
+        <ul className="timeline-fork-points">
+          {forkPoints.map(({ entryId, text }) => (
+            <li key={entryId}>
+              <span className="truncate">{text}</span>
+              <button
+                type="button"
+                className="quiet on-hover"
+                title={t('timeline.forkFromTitle')}
+                onClick={() => inBackground(forkFrom(entryId))}
+              >
+                <GitFork />
+                {t('timeline.forkButton')}
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+      {lineage.length > 0 && (
+        <>
+          <hr />
+          <h3>{t('timeline.sessionTreeHeading')}</h3>
+          <div className="timeline-tree">
+            <LineageTree
+              nodes={lineage}
+              currentPath={currentPath}
+              onSwitch={(path) => void switchSession(path)}
+            />
+          </div>
+        </>
+      )}
+    </section>
+  )
+}
+
+function AgentLog() {
+  const { t } = useTranslation()
+  const events = useAppStore((state) => state.timelineEvents)
+  const clearTimeline = useAppStore((state) => state.clearTimeline)
+  return (
+    <section className="timeline-log">
+      <header className="timeline-heading">
+        <Activity />
+        <h2>{t('timeline.heading')}</h2>
+        <span className="badge">{events.length}</span>
+        <button type="button" className="quiet" onClick={clearTimeline}>
+          <Trash2 />
+          {t('timeline.clearButton')}
+        </button>
+      </header>
+      {events.length === 0 ? (
+        <div className="timeline-empty">
+          <Activity />
+          <p>{t('timeline.emptyTitle')}</p>
+          <p className="muted small">{t('timeline.emptyHint')}</p>
+        </div>
+      ) : (
+        <ol className="timeline-entries">
+          {events.map((event) => (
+            <TimelineEntry key={event.id} event={event} />
+          ))}
+        </ol>
+      )}
+    </section>
+  )
+}

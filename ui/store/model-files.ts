@@ -4,6 +4,8 @@ import type {
   ModelsFileInfo,
   ModelsReadResult,
 } from '../../shared/types/extensions'
+import { t } from '../i18n'
+import { mergeModelsConfig, validateModelsConfig } from '../models/models-config'
 import { messageOf } from './failures'
 import { createStaleGuard } from './stale-guard'
 import type { AppStore, Slice } from './store'
@@ -19,6 +21,10 @@ export interface ModelFilesSlice {
   builtinModelsError: string | null
   builtinModelsLoading: boolean
   loadCustomModels: () => Promise<void>
+  /** A failed write reaches the caller; problems of the edited file are answered. */
+  saveCustomModels: (
+    edited: ModelsConfig,
+  ) => Promise<{ ok: true } | { ok: false; errors: string[] }>
   setCustomModelsEdited: (edited: boolean) => void
   loadBuiltinModels: (force?: boolean) => Promise<void>
 }
@@ -49,6 +55,25 @@ export const createModelFilesSlice: Slice<ModelFilesSlice> = (set, get) => ({
       if (!isWanted()) return
       set({ customModels: null, customModelsError: messageOf(error), customModelsFile: null })
     }
+  },
+  saveCustomModels: async (edited) => {
+    const errors = validateModelsConfig(edited)
+    if (errors.length > 0) return { ok: false, errors }
+    const { customModels, customModelsError, customModelsFile } = get()
+    // It would take the place of a file that nobody could read.
+    if (customModelsError !== null) return { ok: false, errors: [customModelsError] }
+    if (!customModelsFile) {
+      return { ok: false, errors: [t('store.messages.modelsFileNotLoaded')] }
+    }
+    const merged = mergeModelsConfig(customModels ?? { providers: {} }, edited)
+    const written = await window.vellDesktop.models.write(merged, customModelsFile.engine)
+    if (!written.success) {
+      return { ok: false, errors: [written.error || t('store.messages.writeFailed')] }
+    }
+    set({ customModelsEdited: false })
+    await get().loadCustomModels()
+    await get().loadBuiltinModels(true)
+    return { ok: true }
   },
   setCustomModelsEdited: (customModelsEdited) => set({ customModelsEdited }),
   loadBuiltinModels: async (force = false) => {

@@ -4,6 +4,8 @@ import { registerModelHandlers, registerModelsConfigHandlers } from '../extensio
 import { registerFileHandlers } from '../files/file-handlers'
 import { activityStatsStore } from '../sessions/activity/activity-stats'
 import { ArchivedSessionsManager } from '../sessions/archived-sessions'
+import { registerNoteHandlers } from '../sessions/notes/note-handlers'
+import { NotesManager } from '../sessions/notes/notes'
 import { registerSessionHandlers } from '../sessions/session-handlers'
 import { SessionTagManager } from '../sessions/tags/session-tags'
 import { registerTagHandlers } from '../sessions/tags/tag-handlers'
@@ -57,7 +59,15 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
     }),
   registerPermissionRulesHandlers,
   registerModelsConfigHandlers,
-  ({ workspaceManager }) => registerWorkspaceHandlers({ workspaceManager }),
+  ({ workspaceManager }) => {
+    const notes = new NotesManager()
+    registerNoteHandlers(notes)
+    registerWorkspaceHandlers({
+      workspaceManager,
+      // The workspace is gone by then, whatever becomes of its notes.
+      reassignNotes: (workspaceId) => notes.reassignToGlobal(workspaceId).catch(() => {}),
+    })
+  },
   registerFileHandlers,
   ({ approvedAttachmentPaths }) => registerSystemHandlers(approvedAttachmentPaths),
   registerUpdateHandlers,

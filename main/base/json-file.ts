@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { setAsideSync, writeStoreFile } from './store-file'
 
-/** A small file that one service reads once, keeps in memory and writes whole. Never fails. */
+/** A small file that one service reads once, keeps in memory and writes whole. */
 export class JsonFile {
   private isDamaged = false
 
@@ -26,14 +26,21 @@ export class JsonFile {
 
   /** False when it failed; what was to be written then waits in memory for the next write. */
   async write(value: unknown, indent?: number): Promise<boolean> {
+    return this.replace(value, indent).then(
+      () => true,
+      () => false,
+    )
+  }
+
+  /** For callers who must know why it failed. */
+  async replace(value: unknown, indent?: number): Promise<void> {
     try {
       if (this.isDamaged && existsSync(this.path)) setAsideSync(this.path)
       this.isDamaged = false
       await writeStoreFile(this.path, JSON.stringify(value, null, indent))
-      return true
     } catch (error) {
       console.error(this.failure, error)
-      return false
+      throw error
     }
   }
 }

@@ -1,0 +1,118 @@
+import { randomUUID } from 'node:crypto'
+import { t } from '../../../shared/i18n'
+import type { Note, NoteInput } from '../../../shared/types/sessions'
+import { isObject, isString, isStringArray } from '../../base/arguments'
+import { getGuiDataPath } from '../../base/data-dir'
+import { JsonFile } from '../../base/json-file'
+import { normalizeTags } from '../tags/tag-names'
+
+export const NOTES_FILE_NAME = 'notes.json'
+const GLOBAL_SCOPE = 'global'
+const MAX_TITLE_LENGTH = 120
+const MAX_BODY_LENGTH = 20_000
+
+export class NoteNotFoundError extends Error {
+  constructor(readonly id: string) {
+    super(t('errors.notes.notFound', { id }))
+    this.name = 'NoteNotFoundError'
+  }
+}
+
+export class NoteValidationError extends Error {
+  override name = 'NoteValidationError'
+}
+
+/** The user's notes, in the order they were made. A change counts once it is written. */
+export class NotesManager {
+  private readonly file: JsonFile
+  private notes: Promise<Note[]> | undefined
+  private lastChange: Promise<unknown> = Promise.resolve()
+
+  constructor(path = getGuiDataPath(NOTES_FILE_NAME)) {
+    this.file = new JsonFile(path, 'Failed to save notes:')
+  }
+
+  async list(): Promise<Note[]> {
+    return structuredClone(await this.load())
+  }
+
+  create(input: NoteInput): Promise<Note> {
+    return this.change(async (notes) => {
+      const now = Date.now()
+      const note = { id: randomUUID(), ...normalizeNote(input), createdAt: now, updatedAt: now }
+      await this.store([...notes, note])
+      return note
+    })
+  }
+
+  update(id: string, patch: Partial<NoteInput>): Promise<Note> {
+    return this.change(async (notes) => {
+      const place = placeOf(notes, id)
+      const old = notes[place]!
+      const note = { ...old, ...normalizeNote({ ...old, ...patch }), updatedAt: Date.now() }
+      await this.store(notes.with(place, note))
+      return note
+    })
+  }
+
+  remove(id: string): Promise<void> {
+    return this.change((notes) => this.store(notes.toSpliced(placeOf(notes, id), 1)))
+  }
+
+  /** For a workspace that is gone: its notes are seen everywhere. */
+  reassignToGlobal(workspaceId: string): Promise<void> {
+    return this.change(async (notes) => {
+      if (notes.every(({ scope }) => scope !== workspaceId)) return
+      const updatedAt = Date.now()
+      await this.store(
+        notes.map((note) =>
+          note.scope === workspaceId ? { ...note, scope: GLOBAL_SCOPE, updatedAt } : note,
+        ),
+      )
+    })
+  }
+
+  /** Changes follow each other, so that none is made to a list that another one replaces. */
+  private change<Result>(make: (notes: Note[]) => Promise<Result>): Promise<Result> {
+    const change = this.lastChange.then(async () => structuredClone(await make(await this.load())))
+    this.lastChange = change.catch(() => {})
+    return change
+  }
+
+  private async store(notes: Note[]): Promise<void> {
+    await this.file.replace({ notes }, 2)
+    this.notes = Promise.resolve(notes)
+  }
+
+  private load(): Promise<Note[]> {
+    this.notes ??= this.file.read(isNotesFile).then((stored) => stored?.notes ?? [])
+    return this.notes
+  }
+}
+
+function isNotesFile(value: unknown): value is { notes: Note[] } {
+  return isObject(value) && Array.isArray(value.notes) && value.notes.every(isNote)
+}
+
+const isNote = (value: unknown): boolean =>
+  isObject(value) &&
+  [value.id, value.title, value.body, value.scope].every(isString) &&
+  isStringArray(value.tags)
+
+function placeOf(notes: Note[], id: string): number {
+  const place = notes.findIndex((note) => note.id === id)
+  if (place < 0) throw new NoteNotFoundError(id)
+  return place
+}
+
+function normalizeNote({ title, body, scope, tags }: NoteInput): NoteInput {
+  const [trimmedTitle, trimmedBody] = [title.trim(), body.trim()]
+  if (!trimmedTitle) throw new NoteValidationError(t('errors.notes.titleRequired'))
+  if (!trimmedBody) throw new NoteValidationError(t('errors.notes.bodyRequired'))
+  return {
+    title: trimmedTitle.slice(0, MAX_TITLE_LENGTH),
+    body: trimmedBody.slice(0, MAX_BODY_LENGTH),
+    tags: normalizeTags(tags),
+    scope: scope.trim() || GLOBAL_SCOPE,
+  }
+}

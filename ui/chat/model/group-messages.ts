@@ -46,12 +46,19 @@ const messageItem = (message: PreparedMessage): ChatRenderItem =>
   derived(messageItem, message, [], () => ({ kind: 'message', message }))
 
 const toolGroup = (run: PreparedMessage[], t: Translate): ChatRenderItem =>
-  derived(toolGroup, run[0]!, [t, ...run], () => ({
-    kind: 'toolGroup',
-    id: `group-${run[0]!.id}`,
-    title: groupTitle(run, t),
-    messages: run,
-  }))
+  derived(toolGroup, run[0]!, [t, ...run], () => {
+    let title: string | undefined
+    return {
+      kind: 'toolGroup',
+      id: `group-${run[0]!.id}`,
+      // Worded when the row is drawn: a long history has hundreds.
+      get title() {
+        title ??= groupTitle(run, t)
+        return title
+      },
+      messages: run,
+    }
+  })
 
 /** "Read 2 files, ran a command": what a run did, in the order it began. */
 export function groupTitle(run: ChatMessage[], t: Translate): string {

@@ -6,8 +6,8 @@ import { ToolGroupBubble } from '../tools/tool-group-bubble'
 import { estimateHeight } from './estimate-height'
 import { fillLater } from './row-filler'
 
-/** Rows drawn at once around the place where the reader starts; more than a screen holds. */
-const FIRST_ROWS = 12
+/** Rows drawn at once around the place where the reader starts; about what a screen holds. */
+const FIRST_ROWS = 8
 
 /**
  * All rows of a conversation as real elements. The browser skips what is off the screen, and of a

@@ -6,8 +6,8 @@ interface WaitingRow {
   fill: () => void
 }
 
-/** What is left of an idle moment for a row to be drawn in. */
-const MIN_IDLE_MS = 4
+/** What must be left of an idle moment for one more row. */
+const MIN_IDLE_MS = 20
 /** Rows this far from the window are drawn before the reader gets there. */
 const NEAR_WINDOW = '100% 0px'
 
@@ -48,8 +48,8 @@ function plan(): void {
     isPlanned = false
     // The newest first: that is where most readers are.
     for (const row of [...waiting.values()].reverse()) {
-      if (idle.timeRemaining() < MIN_IDLE_MS) break
       flushSync(() => take(row)?.fill())
+      if (idle.timeRemaining() < MIN_IDLE_MS) break
     }
     if (waiting.size > 0) plan()
   })

@@ -1,5 +1,4 @@
 import { CornerDownLeft, Paperclip, Search, Square, StickyNote } from 'lucide-react'
-import { CHAT_PANES } from '../chat/panel/panes'
 import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
@@ -71,7 +70,7 @@ export function ComposerToolbar({
           <StickyNote />
         </button>
       )}
-      {CHAT_PANES.fileSearch && (
+      {isOffered('pane:fileSearch') && (
         <button
           type="button"
           className="icon"

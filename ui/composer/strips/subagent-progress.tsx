@@ -1,7 +1,7 @@
 import './subagent-progress.css'
 import { Bot, ChevronDown, ChevronRight, LoaderCircle } from 'lucide-react'
 import { type MouseEvent, useEffect, useMemo, useState } from 'react'
-import { CHAT_PANES } from '../../chat/panel/panes'
+import { isOffered } from '../../frame/offered'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { SubagentTaskRow } from '../../subagents/subagent-task-row'
@@ -69,7 +69,7 @@ export function SubagentProgress() {
   return (
     <div className={`subagent-progress${running > 0 ? ' subagent-progress-running' : ''}`}>
       <div className="subagent-progress-head">
-        {CHAT_PANES.tasks ? (
+        {isOffered('pane:tasks') ? (
           <button
             type="button"
             className="quiet subagent-progress-summary"

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { findMatches } from './find-matches'
+
+test.each([
+  ['One one ONE', 'oNe', ['One', 'one', 'ONE']],
+  ['aaa', 'aa', ['aa']],
+  ['İstanbul İİ istanbul', 'stan', ['stan', 'stan']],
+  ['İx', 'i', ['İ']],
+  ['a b', ' ', [' ']],
+  ['text', '', []],
+])('in %j the query %j finds %j', (text, query, expected) => {
+  expect(findMatches(text, query).map(({ start, end }) => text.slice(start, end))).toEqual(expected)
+})

@@ -9,7 +9,13 @@ import { pathToFileURL } from 'node:url'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
 import { scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
-import { type App, openApp } from './app'
+import { type App, type AppOptions, openApp } from './app'
+
+async function openLoaded(options?: AppOptions): Promise<App> {
+  const app = await openApp(options)
+  await app.page.waitForLoadState()
+  return app
+}
 
 const readSettings = ({ dataDir }: App) =>
   JSON.parse(readFileSync(join(dataDir, 'settings.json'), 'utf8'))
@@ -31,8 +37,7 @@ function start(env: NodeJS.ProcessEnv) {
 }
 
 test('a second launch brings the first window forward and ends', async () => {
-  const app = await openApp()
-  await app.page.waitForLoadState()
+  const app = await openLoaded()
   const devtools = await app.page.context().newCDPSession(app.page)
   const readWindow = () => devtools.send('Browser.getWindowForTarget')
   const { windowId } = await readWindow()
@@ -65,7 +70,7 @@ test('a start that fails says why and ends', async () => {
 })
 
 test('settings survive a kill at any moment', async () => {
-  const app = await openApp({ keepHome: true })
+  const app = await openLoaded({ keepHome: true })
   // Keeps saving until the process is gone under it.
   const saved = app.page.evaluate(async () => {
     const { settings } = window.vellDesktop
@@ -78,14 +83,14 @@ test('settings survive a kill at any moment', async () => {
   await app.close()
   expect(readSettings(app).theme).toBe('nord')
 
-  const again = await openApp({ home: app.home })
+  const again = await openLoaded({ home: app.home })
   const settings = await again.page.evaluate(() => window.vellDesktop.settings.getAll())
   expect(settings.theme).toBe('nord')
   expect(settings.fontSize).toBeGreaterThan(20)
 })
 
 test('a request from another origin is refused', async () => {
-  const { page } = await openApp()
+  const { page } = await openLoaded()
   expect(await page.evaluate(() => window.vellDesktop.system.getVersion())).toBe('0.1.0')
   await page.goto('data:text/html,stranger')
   const answer = page.evaluate(() => window.vellDesktop.system.getVersion())
@@ -93,7 +98,7 @@ test('a request from another origin is refused', async () => {
 })
 
 test('the menu reaches the page by its keys', async () => {
-  const { page } = await openApp()
+  const { page } = await openLoaded()
   const actions: string[] = []
   await page.exposeFunction('takeAction', (action: string) => void actions.push(action))
   await page.evaluate(() => window.vellDesktop.onMenuAction(Reflect.get(window, 'takeAction')))
@@ -105,7 +110,7 @@ test('the menu reaches the page by its keys', async () => {
 })
 
 test('a close with an unsaved edit asks first', async () => {
-  const app = await openApp()
+  const app = await openLoaded()
   await app.page.evaluate(() => window.vellDesktop.ui.setEditorDirty(true, 'draft.md'))
   // Without a listener Playwright would answer for the application.
   app.page.on('dialog', () => {})
@@ -137,7 +142,7 @@ test('a preview is alone with its file until its workspace is trusted', async ()
   const script = `document.querySelector('h1').textContent = 'Scripted'`
   writeFileSync(file, `<h1>Plain</h1><img src="${address}/seen"><script>${script}</script>`)
 
-  const { page } = await openApp({ home, folder })
+  const { page } = await openLoaded({ home, folder })
   const show = async (heading: string) => {
     await page.evaluate((src) => {
       document.querySelector('webview')?.remove()
@@ -158,7 +163,7 @@ test('a preview is alone with its file until its workspace is trusted', async ()
 test('agents that refuse to end do not outlive the application', async () => {
   const script = { stubborn: true, start: [{ child: 'own group' as const, stubborn: true }] }
   const folder = createHome()
-  const app = await openApp({ folder, env: scriptEnv(script) })
+  const app = await openLoaded({ folder, env: scriptEnv(script) })
   const status = await app.page.evaluate(() => window.vellDesktop.vell.start())
   expect(status.status).toBe('running')
   expect(app.processes()).toContain(status.pid)

@@ -62,6 +62,7 @@ const parts = {
   ui: pageConfig,
   shell: forNode({ index: join(ROOT, 'shell/electron.ts'), run: join(ROOT, 'shell/run.ts') }, []),
   'shell-page': script('shell/page/index.ts', 'shellPage', 'iife'),
+  'shell-worker': script('shell/page/worker.ts', 'shellWorker', 'iife'),
 }
 
 type CodePart = keyof typeof parts
@@ -79,6 +80,7 @@ const folders: Record<CodePart, string> = {
   ui: 'ui',
   shell: SHELL_FOLDER,
   'shell-page': join(SHELL_FOLDER, 'page'),
+  'shell-worker': join(SHELL_FOLDER, 'worker'),
 }
 
 async function buildPart(part: CodePart, dist: string): Promise<void> {
@@ -104,7 +106,7 @@ export async function buildApplication(
 
 /** Builds all but the page, which the dev server brings, and again on every change. */
 export async function watchApplication(onBuilt: () => void): Promise<void> {
-  await buildApplication(ROOT, ['resources', 'shell', 'shell-page', 'bridge'])
+  await buildApplication(ROOT, ['resources', 'shell', 'shell-page', 'shell-worker', 'bridge'])
   for (const part of ['main', 'bridge'] as const) {
     const outDir = join(ROOT, 'dist', folders[part])
     const watcher = await build(mergeConfig(parts[part], { build: { outDir, watch: {} } }))

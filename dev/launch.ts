@@ -54,14 +54,10 @@ async function debugAddress(profileDir: string, child: ChildProcess): Promise<st
 
 async function applicationPage(browser: Browser): Promise<Page> {
   const context = browser.contexts()[0]!
-  const isApplication = (page: Page) => !/^(about|data|chrome):/.test(page.url())
   const page = context.pages()[0] ?? (await context.waitForEvent('page'))
-  if (!isApplication(page)) {
-    await page.waitForURL((url) => !/^(about|data|chrome):/.test(url.href), {
-      waitUntil: 'domcontentloaded',
-      timeout: START_TIMEOUT_MS,
-    })
-  }
+  page.setDefaultTimeout(START_TIMEOUT_MS)
+  await page.waitForURL((url) => !/^(about|data|chrome):$/.test(url.protocol))
+  await page.locator('#root > *').first().waitFor({ state: 'attached' })
   return page
 }
 

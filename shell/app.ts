@@ -4,9 +4,9 @@ import { join, resolve } from 'node:path'
 import type { App } from 'electron'
 import { defaultPath, type PathName } from './app-paths'
 import { browser } from './browser'
+import { created } from './contents'
 import { allows } from './events'
 import { InstanceLock } from './instance-lock'
-import { created } from './web-contents'
 import { BrowserWindow, lifecycle } from './window'
 
 interface Manifest {

@@ -1,4 +1,5 @@
 import { EventEmitter, once } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
 import { type Chromium, type LaunchOptions, launchChromium } from './chromium'
 import type { DevTools } from './devtools'
 import { serveRequests } from './network'
@@ -8,6 +9,14 @@ export interface PageTarget {
   sessionId: string
   targetId: string
 }
+
+/** What a page may do without a question, as in the real shell; all else is refused. */
+const PERMISSIONS: Protocol.Browser.PermissionType[] = [
+  'audioCapture',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'notifications',
+]
 
 const START_PAGE = 'data:text/html,<title> </title><style>:root{color-scheme:dark}</style>'
 
@@ -58,6 +67,7 @@ class Browser extends EventEmitter {
         filter: [{ type: 'page' }],
       })
       .catch(() => {})
+    devtools.send('Browser.grantPermissions', { permissions: PERMISSIONS }).catch(() => {})
     return page
   }
 

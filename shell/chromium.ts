@@ -110,7 +110,7 @@ export function launchChromium(options: LaunchOptions): Chromium {
   mkdirSync(options.profileDir, { recursive: true })
   const debugPort = process.env.VELL_SHELL_DEBUG_PORT
   const args = [
-    '--remote-debugging-pipe',
+    '--remote-debugging-pipe=cbor',
     ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
     `--user-data-dir=${options.profileDir}`,
     `--app=${options.url}`,

@@ -1,5 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping'
+import { decode, encode, HEADER_BYTES, messageLength } from './cbor'
 
 type Commands = ProtocolMapping.Commands
 export type Events = ProtocolMapping.Events
@@ -10,12 +11,24 @@ interface Pending {
   reject(error: Error): void
 }
 
+interface Message {
+  id?: number
+  method?: string
+  sessionId?: string
+  params?: unknown
+  result?: unknown
+  error?: { message: string }
+}
+
 type Listener<E extends keyof Events> = (params: Events[E][0], sessionId?: string) => void
 
 /** The browser's devtools protocol over its private pipe. */
 export class DevTools {
   private lastId = 0
-  private rest: Buffer[] = []
+  private received: Buffer[] = []
+  private size = 0
+  /** How many bytes the next message needs before reading on makes sense. */
+  private wanted = HEADER_BYTES
   private readonly pending = new Map<number, Pending>()
   private readonly listeners = new Map<string, Set<Listener<keyof Events>>>()
 
@@ -40,7 +53,7 @@ export class DevTools {
     return new Promise((resolve, reject) => {
       if (!this.input.writable) return reject(new Error(`${method}: the browser has ended`))
       this.pending.set(id, { method, resolve, reject })
-      this.input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
+      this.input.write(encode({ id, method, params: params ?? {}, sessionId }))
     })
   }
 
@@ -51,21 +64,27 @@ export class DevTools {
   }
 
   private read(chunk: Buffer): void {
-    let start = 0
-    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      const last = chunk.subarray(start, end)
-      const message = this.rest.length > 0 ? Buffer.concat([...this.rest, last]) : last
-      this.rest = []
-      start = end + 1
-      this.dispatch(message.toString('utf8'))
+    this.received.push(chunk)
+    this.size += chunk.length
+    while (this.size >= this.wanted) {
+      const [first] = this.received
+      const bytes = this.received.length === 1 ? first! : Buffer.concat(this.received)
+      const length = messageLength(bytes)
+      this.received = [bytes]
+      this.wanted = length ?? HEADER_BYTES
+      if (length === undefined || length > bytes.length) return
+      const rest = bytes.subarray(length)
+      this.received = rest.length > 0 ? [rest] : []
+      this.size = rest.length
+      this.wanted = HEADER_BYTES
+      this.dispatch(decode(bytes.subarray(0, length)) as Message)
     }
-    if (start < chunk.length) this.rest.push(chunk.subarray(start))
   }
 
-  private dispatch(text: string): void {
-    const { id, method, params, sessionId, result, error } = JSON.parse(text)
+  private dispatch({ id, method = '', params, sessionId, result, error }: Message): void {
     if (id === undefined) {
-      for (const listener of [...(this.listeners.get(method) ?? [])]) listener(params, sessionId)
+      for (const listener of [...(this.listeners.get(method) ?? [])])
+        listener(params as never, sessionId)
       return
     }
     const request = this.pending.get(id)

@@ -1,6 +1,5 @@
 import { EventEmitter } from 'node:events'
 import type { IpcMain, IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
-import type { Frame } from './web-frame'
 
 type Handler = Parameters<IpcMain['handle']>[1]
 
@@ -34,10 +33,11 @@ class Ipc extends EventEmitter implements Pick<IpcMain, 'handle' | 'handleOnce' 
 
 export const ipcMain = new Ipc()
 
-const eventOf = (sender: WebContents, frame: Frame | undefined) => ({
+/** Only the page's main frame has a bridge to speak through. */
+const eventOf = (sender: WebContents) => ({
   type: 'frame' as const,
   sender,
-  senderFrame: frame ?? null,
+  senderFrame: { url: sender.getURL(), parent: null },
   frameId: 0,
   processId: 0,
   defaultPrevented: false,
@@ -47,26 +47,20 @@ const eventOf = (sender: WebContents, frame: Frame | undefined) => ({
 /** Runs a request of the page; what fails reaches it as text, worded as the real shell does. */
 export async function answerInvoke(
   sender: WebContents,
-  frame: Frame | undefined,
   channel: string,
   args: unknown[],
 ): Promise<{ value: unknown } | { error: string }> {
   try {
-    const event = eventOf(sender, frame) as unknown as IpcMainInvokeEvent
+    const event = eventOf(sender) as unknown as IpcMainInvokeEvent
     return { value: await ipcMain.invoke(event, channel, args) }
   } catch (error) {
     return { error: `Error invoking remote method '${channel}': ${error}` }
   }
 }
 
-export function takeMessage(
-  sender: WebContents,
-  frame: Frame | undefined,
-  channel: string,
-  args: unknown[],
-): void {
+export function takeMessage(sender: WebContents, channel: string, args: unknown[]): void {
   const event = {
-    ...eventOf(sender, frame),
+    ...eventOf(sender),
     ports: [],
     reply: (name: string, ...values: unknown[]) => sender.send(name, ...values),
   }

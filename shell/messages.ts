@@ -4,6 +4,14 @@ import type { MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'el
 export const BINDING = '__shellSend'
 export const RECEIVER = '__shellReceive'
 
+/** The files whose paths the page wants to know, by this name in its scope. */
+export const PICKED_FILES = '__shellFiles'
+
+/** The application's own schemes, as paths of the page's origin. */
+export const SCHEME_PATH = '/.scheme/'
+export const STREAM_PATH = '/.stream/'
+export const STREAM_HEADER = 'x-shell-stream'
+
 export interface FolderEntry {
   name: string
   isFolder: boolean

@@ -5,11 +5,11 @@ import type { Protocol } from 'devtools-protocol'
 import { lookup } from 'mrmime'
 import { isGuestAddress, isPageAddress, toAppUrl } from './addresses'
 import type { DevTools } from './devtools'
+import { answerScheme, type Reply } from './protocol'
 import { allowsRequest } from './session'
 import type { PageContents } from './web-contents'
 
 type Paused = Protocol.Fetch.RequestPausedEvent
-type Reply = { status: number; type?: string; body?: Buffer }
 
 /** Every open page, by the id of its main frame. */
 export const pages = new Set<PageContents>()
@@ -37,7 +37,11 @@ async function readReply(url: string): Promise<Reply> {
   const body = await readFile(path).catch(() => null)
   if (!body) return { status: 404 }
   const type = lookup(path) ?? 'application/octet-stream'
-  return { status: 200, type, body: isPage && type === 'text/html' ? withGuests(body) : body }
+  return {
+    status: 200,
+    headers: [['content-type', type]],
+    body: isPage && type === 'text/html' ? withGuests(body) : body,
+  }
 }
 
 const pageOf = (frameId: string) => [...pages].find((page) => page.frameId === frameId)
@@ -53,6 +57,8 @@ async function isAllowed({ request, frameId, resourceType }: Paused): Promise<bo
   const page = pageOf(frameId)
   const isDocument = resourceType === 'Document'
   if (page) return !isDocument || page.allowsNavigationTo(request.url)
+  // The application's own files are no secret, and its workers have no frame to know them by.
+  if (isPageAddress(request.url) && !isDocument) return true
   const guests = guestsOf(frameId)
   const starting = guests.find((guest) => !guest.frameId && guest.url === request.url)
   if (isDocument && starting) starting.frameId = frameId
@@ -69,16 +75,22 @@ async function answer(devtools: DevTools, paused: Paused): Promise<void> {
     await devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     return
   }
-  if (!isPageAddress(request.url) && !isGuestAddress(request.url)) {
+  const { url, method, headers: asked } = request
+  const isServed = isPageAddress(url) || isGuestAddress(url)
+  const reply =
+    (await answerScheme(url, method, asked as Record<string, string>)) ??
+    (isServed ? await readReply(url) : undefined)
+  if (!reply) {
     await devtools.send('Fetch.continueRequest', { requestId })
     return
   }
-  const { status, type, body } = await readReply(request.url)
+  const { status, headers = [], body } = reply
   await devtools.send('Fetch.fulfillRequest', {
     requestId,
     responseCode: status,
-    responseHeaders: type ? [{ name: 'content-type', value: type }] : [],
-    body: body?.toString('base64'),
+    responseHeaders: headers.map(([name, value]) => ({ name, value })),
+    // The protocol is typed for base64, but bytes travel as they are.
+    body: body as unknown as string,
   })
 }
 

@@ -2,7 +2,6 @@ import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import type { Notification as ElectronNotification, NotificationConstructorOptions } from 'electron'
 import { lookup } from 'mrmime'
-import type { FromPage } from './messages'
 import { BrowserWindow } from './window'
 
 let lastId = 0
@@ -42,9 +41,12 @@ export class Notification
   show(): void {
     this.window = BrowserWindow.getAllWindows()[0]
     const page = this.window?.webContents
-    page?.on('shell-message', (message: FromPage) => {
-      if (message.type === 'notification' && message.id === this.id) this.emit(message.event, {})
-    })
+    const relay = (id: number, event: string) => {
+      if (id !== this.id) return
+      if (event === 'close') page?.off('notification', relay)
+      this.emit(event, {})
+    }
+    page?.on('notification', relay)
     const { silent } = this.options
     const options = { body: this.body, icon: iconOf(this.options.icon), silent }
     page?.post({ type: 'notification', id: this.id, title: this.title, options })

@@ -1,58 +1,15 @@
-import { EventEmitter } from 'node:events'
 import { pathToFileURL } from 'node:url'
-import type { Session, WebContents, WebPreferences, WindowOpenHandlerResponse } from 'electron'
-import { guestOrigin, toAppUrl, toBrowserUrl } from './addresses'
+import type { WebContents, WebPreferences } from 'electron'
+import { toAppUrl, toBrowserUrl } from './addresses'
 import type { PageTarget } from './browser'
+import { Contents, created, type OpenHandler } from './contents'
 import type { DevTools, Events } from './devtools'
-import { allows } from './events'
-import { listFolder } from './folders'
 import { answerInvoke, takeMessage } from './ipc-main'
-import { BINDING, type FromPage, type GuestRequest, RECEIVER, type ToPage } from './messages'
-import { pageScript } from './page-script'
+import { BINDING, type FromPage, RECEIVER, type Services, type ToPage } from './messages'
+import { pageScript, workerScript } from './page-script'
+import { type Guest, servicesFor } from './page-services'
+import { fetchableSchemes } from './protocol'
 import { sessionOf } from './session'
-import { Frame } from './web-frame'
-
-const PICKED_FILES = '__shellFiles'
-
-type OpenHandler = Parameters<WebContents['setWindowOpenHandler']>[0]
-
-let lastId = 0
-export const created = new EventEmitter()
-
-/** What every page and every embedded view has. */
-export class Contents extends EventEmitter {
-  readonly id: number
-  protected openHandler: OpenHandler = () => ({ action: 'deny' }) as WindowOpenHandlerResponse
-  protected destroyed = false
-
-  constructor(
-    private readonly type: 'window' | 'webview',
-    readonly session: Session,
-  ) {
-    super()
-    lastId += 1
-    this.id = lastId
-  }
-
-  getType(): 'window' | 'webview' {
-    return this.type
-  }
-
-  isDestroyed(): boolean {
-    return this.destroyed
-  }
-
-  setWindowOpenHandler(handler: OpenHandler): void {
-    this.openHandler = handler
-  }
-
-  /** Whether the content may go where it wants to. */
-  allowsNavigation(url: string): boolean {
-    const appUrl = toAppUrl(url)
-    const details = { url: appUrl, isMainFrame: true, isSameDocument: false }
-    return allows(this, 'will-navigate', details, appUrl, false, true)
-  }
-}
 
 /** The content of a window: the application's page. */
 export class PageContents
@@ -75,13 +32,13 @@ export class PageContents
       | 'isFocused'
     >
 {
-  readonly guests = new Set<Contents & { url: string; frameId?: string }>()
+  readonly guests = new Set<Guest>()
   /** A navigation that we asked for is not the page's wish, and nobody is asked about it. */
   private ownNavigations = 0
   private target: PageTarget | null = null
   private readonly attached: Promise<PageTarget>
-  private readonly frames = new Map<string, Frame>()
-  private readonly frameOfContext = new Map<number, string>()
+  private readonly services: Services = servicesFor(this)
+  private address = 'about:blank'
   private mainContext: number | null = null
   private outbox: ToPage[] = []
   private focused = false
@@ -107,12 +64,8 @@ export class PageContents
     return this.target?.targetId
   }
 
-  get mainFrame(): Frame | undefined {
-    return this.frameId ? this.frames.get(this.frameId) : undefined
-  }
-
   getURL(): string {
-    return this.mainFrame?.url ?? ''
+    return toAppUrl(this.address)
   }
 
   isFocused(): boolean {
@@ -230,8 +183,7 @@ export class PageContents
 
   private async attach(target: PageTarget): Promise<PageTarget> {
     this.target = target
-    const { devtools, sessionId, targetId } = target
-    this.frames.set(targetId, new Frame(targetId, null))
+    const { devtools, sessionId } = target
     this.listen(devtools, sessionId)
     // The browser forgets what a navigation overtakes, so none may start before these are in.
     await Promise.all([
@@ -243,8 +195,29 @@ export class PageContents
         { source: pageScript(this.preferences.preload) },
         sessionId,
       ),
+      this.prepareWorkers(target),
     ])
     return target
+  }
+
+  private async prepareWorkers({ devtools, sessionId: page }: PageTarget): Promise<void> {
+    if (fetchableSchemes().length === 0) return
+    const source = workerScript()
+    devtools.on('Target.attachedToTarget', ({ sessionId }, parent) => {
+      if (parent !== page) return
+      devtools.send('Runtime.evaluate', { expression: source }, sessionId).catch(() => {})
+      devtools.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {})
+    })
+    await devtools.send(
+      'Target.setAutoAttach',
+      {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'worker' }],
+      },
+      page,
+    )
   }
 
   private listen(devtools: DevTools, session: string): void {
@@ -254,19 +227,16 @@ export class PageContents
       })
     const isMain = (frameId: string) => frameId === this.frameId
 
-    on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      const parent = this.frames.get(parentFrameId) ?? null
-      this.frames.set(frameId, new Frame(frameId, parent as never))
-    })
     on('Page.frameDetached', ({ frameId, reason }) => {
-      if (reason === 'remove') this.forgetFrame(frameId)
+      if (reason === 'remove') this.forgetGuest(frameId)
     })
     on('Page.frameNavigated', ({ frame }) => {
-      this.frames.get(frame.id)?.navigate(frame.url + (frame.urlFragment ?? ''))
-      if (isMain(frame.id) && !/^(about|data):/.test(frame.url)) this.hasPage = true
+      if (!isMain(frame.id)) return
+      this.address = frame.url + (frame.urlFragment ?? '')
+      this.hasPage ||= !/^(about|data):/.test(frame.url)
     })
     on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      this.frames.get(frameId)?.navigate(url)
+      if (isMain(frameId)) this.address = url
     })
     on('Page.frameStartedLoading', ({ frameId }) => {
       if (isMain(frameId)) this.emit('did-start-loading')
@@ -302,20 +272,19 @@ export class PageContents
     )
     on('Runtime.executionContextCreated', ({ context }) => {
       const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean }
-      this.frameOfContext.set(context.id, frameId)
       if (!isDefault || !isMain(frameId)) return
       this.mainContext = context.id
       this.dismissDialogs()
       this.emit('context')
     })
     on('Runtime.executionContextsCleared', () => {
-      this.frameOfContext.clear()
       this.mainContext = null
     })
     on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name !== BINDING) return
-      const frame = this.frames.get(this.frameOfContext.get(executionContextId) ?? '')
-      void this.take(JSON.parse(payload), frame)
+      // Frames inside the page have no bridge, whatever they find in their window.
+      if (name === BINDING && executionContextId === this.mainContext) {
+        this.take(JSON.parse(payload))
+      }
     })
   }
 
@@ -325,8 +294,7 @@ export class PageContents
     this.emit(focused ? 'focus' : 'blur')
   }
 
-  private forgetFrame(frameId: string): void {
-    this.frames.delete(frameId)
+  private forgetGuest(frameId: string): void {
     for (const guest of this.guests) {
       if (guest.frameId === frameId) this.guests.delete(guest)
     }
@@ -337,72 +305,57 @@ export class PageContents
     this.dialogs.clear()
   }
 
-  private async take(message: FromPage, frame: Frame | undefined): Promise<void> {
+  private take(message: FromPage): void {
     const sender = this as unknown as WebContents
-    if (message.type === 'invoke' || message.type === 'send') {
-      for (const index of message.holes) message.args[index] = undefined
-    }
     switch (message.type) {
-      case 'invoke': {
-        const answer = await answerInvoke(sender, frame, message.channel, message.args)
-        return this.post({ type: 'reply', id: message.id, ...answer })
-      }
+      case 'invoke':
+        void answerInvoke(sender, message.channel, argsOf(message)).then((answer) =>
+          this.post({ type: 'reply', id: message.id, ...answer }),
+        )
+        break
       case 'send':
-        return takeMessage(sender, frame, message.channel, message.args)
-      case 'service': {
-        const { id, name, args } = message
-        try {
-          const service = this.services[name] as (...values: unknown[]) => unknown
-          this.post({ type: 'reply', id, value: await service(...args) })
-        } catch (error) {
-          this.post({ type: 'reply', id, error: String(error) })
-        }
-        return
-      }
+        takeMessage(sender, message.channel, argsOf(message))
+        break
+      case 'service':
+        void this.serve(message)
+        break
       case 'dialog':
         this.dialogs.get(message.id)?.(message.answer)
         this.dialogs.delete(message.id)
-        return
+        break
       case 'open-window': {
         const { url, frameName, features } = message
         this.openHandler({ url: toAppUrl(url), frameName, features } as Parameters<OpenHandler>[0])
-        return
+        break
       }
       case 'focus':
-        return this.setFocus(message.focused)
-      default:
-        this.emit('shell-message', message)
+        this.setFocus(message.focused)
+        break
+      case 'accelerator':
+        // Keys reach only the window that has the focus, even before the browser says so.
+        this.setFocus(true)
+        this.emit('accelerator', message.index)
+        break
+      case 'visibility':
+        this.emit('visibility', message.visible)
+        break
+      case 'notification':
+        this.emit('notification', message.id, message.event)
     }
   }
 
-  private readonly services = {
-    listFolder,
-    pathsOfFiles: (count: number) =>
-      Promise.all(Array.from({ length: count }, (_, index) => this.pathOfFile(index))),
-    attachGuest: (request: GuestRequest) => this.attachGuest(request),
+  private async serve({ id, name, args }: Extract<FromPage, { type: 'service' }>): Promise<void> {
+    try {
+      const service = this.services[name] as (...values: unknown[]) => unknown
+      this.post({ type: 'reply', id, value: await service(...args) })
+    } catch (error) {
+      this.post({ type: 'reply', id, error: String(error) })
+    }
   }
+}
 
-  private async pathOfFile(index: number): Promise<string> {
-    const { result } = await this.command('Runtime.evaluate', {
-      expression: `${PICKED_FILES}[${index}]`,
-    })
-    const objectId = result.objectId!
-    const { path } = await this.command('DOM.getFileInfo', { objectId })
-    void this.command('Runtime.releaseObject', { objectId }).catch(() => {})
-    return path
-  }
-
-  private async attachGuest({ src, partition, plugins }: GuestRequest) {
-    const preferences: WebPreferences = { plugins, partition }
-    const params = { src, partition }
-    if (!allows(this, 'will-attach-webview', {}, preferences, params)) return null
-    const url = toBrowserUrl(params.src, guestOrigin(partition))
-    const guest = Object.assign(new Contents('webview', sessionOf(partition)), { url })
-    this.guests.add(guest)
-    created.emit('contents', guest)
-    this.emit('did-attach-webview', {}, guest)
-    const scripts = preferences.javascript === false ? '' : 'allow-scripts allow-forms'
-    // A sandboxed frame has no viewer for PDF files.
-    return { url, sandbox: preferences.plugins ? null : `allow-same-origin ${scripts}`.trim() }
-  }
+/** JSON made null of every `undefined`; the page says where. */
+function argsOf({ args, holes }: { args: unknown[]; holes: number[] }): unknown[] {
+  for (const index of holes) args[index] = undefined
+  return args
 }

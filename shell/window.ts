@@ -3,7 +3,6 @@ import type { BrowserWindowConstructorOptions, BrowserWindow as ElectronWindow }
 import { browser } from './browser'
 import { allows } from './events'
 import { menuAccelerators } from './menu'
-import type { FromPage } from './messages'
 import { pages, servePageFolder } from './network'
 import { PageContents } from './web-contents'
 
@@ -65,9 +64,7 @@ export class BrowserWindow
     for (const event of ['focus', 'blur'] as const) {
       this.webContents.on(event, () => this.emit(event))
     }
-    this.webContents.on('shell-message', (message: FromPage) => {
-      if (message.type === 'visibility') this.onVisibility(message.visible)
-    })
+    this.webContents.on('visibility', (visible: boolean) => this.onVisibility(visible))
     const { width = 800, height = 600, backgroundColor } = options
     void this.setBounds({ width, height })
     if (backgroundColor) this.paintBackground(backgroundColor)

@@ -1,8 +1,7 @@
 import { app } from './app'
+import { created } from './contents'
 import { clickMenuItem, menuAccelerators, onMenuChange } from './menu'
 import { provideRoles } from './menu-roles'
-import type { FromPage } from './messages'
-import { created } from './web-contents'
 import { BrowserWindow } from './window'
 
 const focused = () => BrowserWindow.getFocusedWindow()
@@ -32,7 +31,5 @@ onMenuChange(() => {
 })
 
 created.on('contents', (contents) => {
-  contents.on('shell-message', (message: FromPage) => {
-    if (message.type === 'accelerator') clickMenuItem(message.index)
-  })
+  contents.on('accelerator', clickMenuItem)
 })

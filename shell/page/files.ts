@@ -1,9 +1,7 @@
+import { PICKED_FILES } from '../messages'
 import { callService } from './transport'
 
 const paths = new WeakMap<File, string>()
-
-/** The files whose paths the main process is reading, found by it through this name. */
-export const PICKED_FILES = '__shellFiles'
 
 export const pathOf = (file: File): string => paths.get(file) ?? ''
 

@@ -9,6 +9,8 @@ import { push, rendererApi } from './renderer-api'
 import { receive, send, settle } from './transport'
 import { watchNewWindows } from './windows'
 
+export { serveSchemes } from './schemes'
+
 const dialogs = {
   message: showMessageBox,
   open: showOpenDialog,

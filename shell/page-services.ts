@@ -1,0 +1,42 @@
+import type { WebPreferences } from 'electron'
+import { guestOrigin, toBrowserUrl } from './addresses'
+import { Contents, created } from './contents'
+import { allows } from './events'
+import { listFolder } from './folders'
+import { type GuestRequest, PICKED_FILES, type Services } from './messages'
+import { sessionOf } from './session'
+import type { PageContents } from './web-contents'
+
+/** An embedded view: a frame of the page with a content of its own. */
+export type Guest = Contents & { url: string; frameId?: string }
+
+async function pathOfFile(page: PageContents, index: number): Promise<string> {
+  const { result } = await page.command('Runtime.evaluate', {
+    expression: `${PICKED_FILES}[${index}]`,
+  })
+  const objectId = result.objectId!
+  const { path } = await page.command('DOM.getFileInfo', { objectId })
+  void page.command('Runtime.releaseObject', { objectId }).catch(() => {})
+  return path
+}
+
+async function attachGuest(page: PageContents, { src, partition, plugins }: GuestRequest) {
+  const preferences: WebPreferences = { plugins, partition }
+  const params = { src, partition }
+  if (!allows(page, 'will-attach-webview', {}, preferences, params)) return null
+  const url = toBrowserUrl(params.src, guestOrigin(partition))
+  const guest: Guest = Object.assign(new Contents('webview', sessionOf(partition)), { url })
+  page.guests.add(guest)
+  created.emit('contents', guest)
+  page.emit('did-attach-webview', {}, guest)
+  const scripts = preferences.javascript === false ? '' : 'allow-scripts allow-forms'
+  // A sandboxed frame has no viewer for PDF files.
+  return { url, sandbox: preferences.plugins ? null : `allow-same-origin ${scripts}`.trim() }
+}
+
+export const servicesFor = (page: PageContents): Services => ({
+  listFolder,
+  pathsOfFiles: (count) =>
+    Promise.all(Array.from({ length: count }, (_, index) => pathOfFile(page, index))),
+  attachGuest: (request) => attachGuest(page, request),
+})

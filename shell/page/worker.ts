@@ -1,0 +1,1 @@
+export { serveSchemes } from './schemes'

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { converse } from '../../dev/conversation'
 import { createHome } from '../../dev/launch'
 import { openApp } from './app'
@@ -23,20 +23,26 @@ async function drop(page: Page, target: Locator, folder: string): Promise<void> 
   await devtools.detach()
 }
 
-test('an agent’s question can be put aside and answered later, by keyboard alone', async () => {
+/** Opens the application with the chat of a project ready to type into. */
+async function openProject(name = 'first') {
   const home = createHome()
-  const { page } = await openApp({
-    home,
-    folder: home,
-    settings: { openToHomeOnLaunch: false },
-  })
-  const { keyboard } = page
+  const folder = join(home, name)
+  mkdirSync(folder)
+  const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
+  const main = page.getByRole('main')
+  await page.getByText('Vell running').waitFor()
+  await composer(page).focus()
+  return { page, main, keyboard: page.keyboard, home }
+}
+
+test('an agent’s question can be put aside and answered later, by keyboard alone', async () => {
+  const { page, main, keyboard } = await openProject()
   const dialog = page.getByRole('dialog')
   const pressTab = async (times: number) => {
     for (let stop = 0; stop < times; stop++) await keyboard.press('Tab')
   }
 
-  await composer(page).fill('dialogs')
+  await keyboard.type('dialogs')
   await keyboard.press('Enter')
   await dialog.getByText('Pick a colour').waitFor()
   // A key that was meant for something else answers nothing.
@@ -61,20 +67,13 @@ test('an agent’s question can be put aside and answered later, by keyboard alo
   await dialog.getByRole('textbox', { name: 'Change this text' }).waitFor()
   await pressTab(2)
   await keyboard.press('Enter')
-  await page.getByRole('main').getByText('"half and half"').waitFor()
+  await main.getByText('"half and half"').waitFor()
 })
 
 test('a dropped folder opens as a project, and the palette leads back to a session', async () => {
-  const home = createHome()
-  const [first, second] = ['first', 'second'].map((name) => join(home, name)) as [string, string]
-  for (const folder of [first, second]) mkdirSync(folder)
-  const { page } = await openApp({
-    home,
-    folder: first,
-    settings: { openToHomeOnLaunch: false },
-  })
-  const { keyboard } = page
-  const main = page.getByRole('main')
+  const { page, main, keyboard, home } = await openProject()
+  const second = join(home, 'second')
+  mkdirSync(second)
   const palette = page.getByRole('dialog', { name: 'Command palette' })
   await converse(page, 'remember the milk')
 
@@ -93,4 +92,50 @@ test('a dropped folder opens as a project, and the palette leads back to a sessi
   await keyboard.type('/new')
   await keyboard.press('Enter')
   await main.getByText('remember the milk').first().waitFor({ state: 'detached' })
+})
+
+test('a draft and the place in a conversation outlast a visit to another view', async () => {
+  const { page, main, keyboard } = await openProject()
+  await converse(page, 'markdown')
+  const scroller = main.locator('.chat-scroller')
+  await scroller.evaluate((element) => element.scrollTo({ top: 150 }))
+  await keyboard.type('a draft')
+
+  await keyboard.press('Control+k')
+  await keyboard.type('/fork')
+  await keyboard.press('Enter')
+  await composer(page).waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: 'Chat', exact: true }).click()
+  expect(await composer(page).inputValue()).toBe('a draft')
+  expect(await scroller.evaluate(({ scrollTop }) => scrollTop)).toBe(150)
+})
+
+test('a menu cuts what the clipboard takes, and pastes into the field it was opened on', async () => {
+  const { page, keyboard } = await openProject()
+  const choose = async (item: string) => {
+    await page.evaluate(() => {
+      const { activeElement } = document
+      activeElement!.dispatchEvent(
+        new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: 9, clientY: 9 }),
+      )
+    })
+    await page.getByRole('menuitem', { name: item }).click()
+  }
+  await keyboard.type('one two')
+  await keyboard.press('Control+Shift+ArrowLeft')
+  await choose('Cut')
+  await vi.waitFor(async () => expect(await composer(page).inputValue()).toBe('one '))
+
+  await keyboard.press('Control+a')
+  await choose('Paste')
+  await vi.waitFor(async () => expect(await composer(page).inputValue()).toBe('two'))
+  await keyboard.press('Control+a')
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error('Refused'))
+  })
+  await choose('Cut')
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await keyboard.press('End')
+  await keyboard.type('!')
+  expect(await composer(page).inputValue()).toBe('two!')
 })

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import { NotePicker } from '../notes/note-picker'
 import { CommandPalette } from '../palette/command-palette'
 import { AppConfirmDialog } from './app-confirm-dialog'
 import { ExtensionUiDialog } from './extension-dialogs'
@@ -18,5 +19,6 @@ export type PageDialog =
 export const PAGE_DIALOGS: { [Name in PageDialog]?: ComponentType } = {
   'extension-ui': ExtensionUiDialog,
   confirm: AppConfirmDialog,
+  'note-picker': NotePicker,
   'command-palette': CommandPalette,
 }

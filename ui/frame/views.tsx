@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import { ChatPanel } from '../chat/panel/chat-panel'
+import { NotesPanel } from '../notes/notes-panel'
 import type { View } from '../store/views'
 import { Timeline } from '../timeline/timeline'
 
@@ -7,4 +8,5 @@ import { Timeline } from '../timeline/timeline'
 export const VIEWS: Partial<Record<View, ComponentType>> = {
   chat: ChatPanel,
   timeline: Timeline,
+  notes: NotesPanel,
 }

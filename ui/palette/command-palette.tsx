@@ -1,6 +1,4 @@
-import './command-palette.css'
-import { Search } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useId, useMemo, useState } from 'react'
 import {
   filterCommands,
   groupCommands,
@@ -10,12 +8,12 @@ import {
 } from '../commands/catalogue'
 import { CommandResults } from '../commands/command-results'
 import { useCommandCatalog } from '../commands/use-command-catalog'
-import { useModalFocus } from '../controls/modal-focus'
 import { openFilePreview } from '../files/open-file-preview'
 import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'
+import { SearchDialog } from './search-dialog'
 import { filterSessions, filterWorkspaces, type SwitcherItem, switcherKey } from './switcher'
 import { SwitcherRow } from './switcher-row'
 import { useFileSearch } from './use-file-search'
@@ -40,9 +38,7 @@ function Palette() {
   const { builtins, allCommands } = useCommandCatalog()
   const [query, setQuery] = useState('')
   const [highlight, setHighlight] = useState(0)
-  const panel = useRef<HTMLDivElement>(null)
   const listId = useId()
-  useModalFocus(panel)
 
   useEffect(() => void refreshSessionList(), [refreshSessionList])
 
@@ -56,9 +52,6 @@ function Palette() {
   if (activeIndex !== highlight) setHighlight(activeIndex)
 
   const optionId = (index: number) => `${listId}-${index}`
-  useEffect(() => {
-    document.getElementById(`${listId}-${activeIndex}`)?.scrollIntoView({ block: 'nearest' })
-  }, [activeIndex, listId])
 
   function runCommand(command: SlashCommand): void {
     const builtin = guiCommandFor(command, builtins)
@@ -101,78 +94,51 @@ function Palette() {
   }
 
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does the same
-    // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer
-    <div
-      className="palette-overlay"
-      onClick={({ target, currentTarget }) => {
-        if (target === currentTarget) close(false)
-      }}
+    <SearchDialog
+      label={t('settings.shortcuts.commandPalette')}
+      placeholder={t('palette.searchPlaceholder')}
+      hint={t('palette.navigationHint')}
+      query={query}
+      listId={listId}
+      activeId={count > 0 ? optionId(activeIndex) : undefined}
+      onQueryChange={setQuery}
+      onKeyDown={onKeyDown}
+      onClose={() => close(false)}
     >
-      <div
-        ref={panel}
-        className="palette"
-        role="dialog"
-        aria-modal="true"
-        aria-label={t('settings.shortcuts.commandPalette')}
-        tabIndex={-1}
-        onKeyDown={onKeyDown}
-      >
-        <div className="palette-field">
-          <Search />
-          <input
-            type="text"
-            data-autofocus
-            role="combobox"
-            aria-expanded="true"
-            aria-controls={listId}
-            aria-activedescendant={count > 0 ? optionId(activeIndex) : undefined}
-            aria-label={t('palette.searchPlaceholder')}
-            placeholder={t('palette.searchPlaceholder')}
-            autoComplete="off"
-            spellCheck={false}
-            value={query}
-            onChange={(event) => setQuery(event.target.value)}
-          />
-        </div>
-        <div id={listId} className="palette-list" role="listbox">
-          {count === 0 && <p className="palette-empty muted">{t('palette.noMatches')}</p>}
-          <CommandResults
-            grouped={grouped}
-            flat={flat}
-            activeIndex={activeIndex}
-            onSelect={runCommand}
-            onHover={setHighlight}
-            optionId={optionId}
-          />
-          {SECTIONS.map(({ kind, label }) => {
-            const rows = items.filter((item) => item.kind === kind)
-            if (rows.length === 0) return null
-            return (
-              // biome-ignore lint/a11y/useSemanticElements: a group of options, not of fields
-              <div key={kind} role="group" aria-label={t(label)}>
-                <div className="result-heading">{t(label)}</div>
-                {rows.map((item) => {
-                  const index = flat.length + items.indexOf(item)
-                  return (
-                    <SwitcherRow
-                      key={switcherKey(item)}
-                      id={optionId(index)}
-                      item={item}
-                      isActive={index === activeIndex}
-                      activeWorkspaceId={activeWorkspaceId}
-                      onSelect={() => open(item)}
-                      onHover={() => setHighlight(index)}
-                    />
-                  )
-                })}
-              </div>
-            )
-          })}
-        </div>
-        <footer className="muted">{t('palette.navigationHint')}</footer>
-      </div>
-    </div>
+      {count === 0 && <p className="palette-empty muted">{t('palette.noMatches')}</p>}
+      <CommandResults
+        grouped={grouped}
+        flat={flat}
+        activeIndex={activeIndex}
+        onSelect={runCommand}
+        onHover={setHighlight}
+        optionId={optionId}
+      />
+      {SECTIONS.map(({ kind, label }) => {
+        const rows = items.filter((item) => item.kind === kind)
+        if (rows.length === 0) return null
+        return (
+          // biome-ignore lint/a11y/useSemanticElements: a group of options, not of fields
+          <div key={kind} role="group" aria-label={t(label)}>
+            <div className="result-heading">{t(label)}</div>
+            {rows.map((item) => {
+              const index = flat.length + items.indexOf(item)
+              return (
+                <SwitcherRow
+                  key={switcherKey(item)}
+                  id={optionId(index)}
+                  item={item}
+                  isActive={index === activeIndex}
+                  activeWorkspaceId={activeWorkspaceId}
+                  onSelect={() => open(item)}
+                  onHover={() => setHighlight(index)}
+                />
+              )
+            })}
+          </div>
+        )
+      })}
+    </SearchDialog>
   )
 }
 

@@ -2,6 +2,7 @@ import './model-list.css'
 import { ArrowLeft, ArrowRight, Check, LoaderCircle } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
 import type { AgentModelRef } from '../../../shared/types/agent'
+import { isPointerMovement } from '../../commands/command-results'
 import { useTranslation } from '../../i18n'
 import { type ModelRecency, sortModelsByRecency } from '../../models/model-recency'
 import { matchesTokens } from '../../models/search-text'
@@ -162,7 +163,7 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
             aria-selected={index === highlight}
             aria-current={isSameModel(model, currentModel)}
             className="model-list-option"
-            onMouseMove={() => setHighlight(index)}
+            onMouseMove={(event) => isPointerMovement(event) && setHighlight(index)}
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => choose(model)}
           >

@@ -1,0 +1,52 @@
+import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { converse } from '../../dev/conversation'
+import { createHome } from '../../dev/launch'
+import { openApp } from './app'
+
+test('a text from the chat becomes a note, which a later run puts into a prompt', async () => {
+  const home = createHome()
+  const folder = join(home, 'project')
+  mkdirSync(folder)
+  const open = (keepHome: boolean) =>
+    openApp({ home, keepHome, folder, settings: { openToHomeOnLaunch: false } })
+
+  const first = await open(true)
+  const { page } = first
+  await page.getByRole('button', { name: 'Thinking effort' }).waitFor()
+  await converse(page, 'Explain the **project**')
+  await page.getByRole('main').getByText('Explain the').first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Add message to notes' }).click()
+  await page.keyboard.type('Explain')
+  await page.getByLabel('Tags').fill('#Start, start')
+  const save = page.getByRole('button', { name: 'Save' })
+
+  const file = join(first.dataDir, 'notes.json')
+  mkdirSync(join(file, 'in the way'), { recursive: true })
+  await save.press('Enter')
+  await page
+    .getByRole('alert')
+    .getByText(/^EISDIR/)
+    .waitFor()
+  expect(await page.getByLabel('Prompt / Command').inputValue()).toBe('Explain the **project**')
+  rmSync(file, { recursive: true })
+  await save.press('Enter')
+  await page.getByRole('button', { name: 'Edit note' }).waitFor()
+  await page.getByTitle('View note').click()
+  await first.close()
+
+  const { page: later } = await open(false)
+  await later.getByRole('button', { name: 'Thinking effort' }).waitFor()
+  const composer = later.getByPlaceholder('Ask Vell anything')
+  await composer.fill('Please: ')
+  await later.keyboard.press('Control+Shift+P')
+  await later.keyboard.type('start')
+  await later.getByRole('option', { name: 'Explain' }).waitFor()
+  await later.keyboard.press('Enter')
+  await vi.waitFor(async () =>
+    expect(await composer.inputValue()).toBe('Please: Explain the **project**'),
+  )
+  await later.keyboard.press('Enter')
+  await later.getByRole('main').getByText('Please: Explain the').first().waitFor()
+})

@@ -1,0 +1,100 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
+import { createHome } from '../../dev/launch'
+import { openApp } from './app'
+
+async function openChat(script: AgentScript = {}) {
+  const home = createHome()
+  const folder = join(home, 'project')
+  mkdirSync(folder)
+  const log = join(home, 'agent.log')
+  const { page } = await openApp({
+    home,
+    folder,
+    settings: { openToHomeOnLaunch: false },
+    env: scriptEnv(script, log),
+  })
+  // Only a running agent has an effort to set.
+  await page.getByRole('button', { name: 'Thinking effort' }).waitFor()
+  await page.getByPlaceholder('Ask Vell anything').focus()
+  return {
+    page,
+    keys: page.keyboard,
+    told: (type: string) =>
+      readLog(log).flatMap((entry) => {
+        const command = 'command' in entry ? (entry.command as Record<string, unknown>) : null
+        return command?.type === type ? [command] : []
+      }),
+    starts: () => readLog(log).filter(({ event }) => event === 'start'),
+  }
+}
+
+test('a model and its effort are chosen with the keys, and come first the next time', async () => {
+  const { page, keys, told } = await openChat()
+  const models = page.getByRole('option')
+  await keys.press('Control+Shift+M')
+  await models.first().waitFor()
+  expect(await models.first().textContent()).toContain('steady')
+  await keys.type('practice slow')
+  await vi.waitFor(async () => expect(await models.count()).toBe(1))
+  await keys.press('ArrowRight')
+  await page.getByText('Thinking effort: high').waitFor()
+  await keys.press('Enter')
+
+  await page.getByRole('button', { name: 'Select model' }).getByText('Practice (slow)').waitFor()
+  await page.getByRole('button', { name: 'Thinking effort: high' }).waitFor()
+  expect(told('set_model')).toMatchObject([{ provider: 'practice', modelId: 'slow' }])
+  expect(told('set_thinking_level')).toMatchObject([{ level: 'high' }])
+
+  const composer = page.getByPlaceholder('Ask Vell anything')
+  await vi.waitFor(() =>
+    expect(composer.evaluate((field) => field === document.activeElement)).resolves.toBe(true),
+  )
+  await keys.press('Control+Shift+M')
+  await models.first().waitFor()
+  expect(await models.first().textContent()).toContain('Practice (slow)')
+  await keys.press('Escape')
+  await models.first().waitFor({ state: 'detached' })
+  await keys.type('back')
+  expect(await composer.inputValue()).toBe('back')
+
+  await page.getByRole('button', { name: 'Thinking effort: high' }).press('Enter')
+  await keys.press('Escape')
+  await page.getByRole('button', { name: 'Ask before edits' }).press('Enter')
+  await page.setViewportSize({ width: 800, height: 600 })
+})
+
+test('another permission mode stops a running turn only if the user agrees', async () => {
+  const { page, keys, starts } = await openChat({
+    on: { prompt: [[{ run: [{ say: 'Working on it.' }, { wait: 'forever' }] }]] },
+  })
+  await keys.type('go')
+  await keys.press('Enter')
+  await page.getByText('Working on it.').waitFor()
+  const before = starts().length
+  const savedMode = () =>
+    page.evaluate(async () => (await window.vellDesktop.settings.getAll()).permissionMode)
+  const choosePlan = async () => {
+    await page.getByRole('button', { name: 'Ask before edits' }).press('Enter')
+    await keys.press('ArrowDown')
+    await keys.press('Enter')
+    await page.getByRole('dialog', { name: 'Vell is still working' }).waitFor()
+  }
+
+  await choosePlan()
+  await keys.press('Enter')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor()
+  expect(await savedMode()).toBe('ask-edits')
+  expect(starts()).toHaveLength(before)
+
+  await choosePlan()
+  await page.getByRole('button', { name: 'Change anyway' }).press('Enter')
+  await page.getByRole('button', { name: 'Plan / Read-only' }).waitFor()
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  expect(await savedMode()).toBe('plan-readonly')
+  await vi.waitFor(() => expect(starts()).toHaveLength(before + 1))
+  expect(starts().at(-1)?.args).toContain('--tools')
+})

@@ -1,0 +1,129 @@
+import { useEffect, useId, useRef, useState } from 'react'
+import type { Note, NoteInput } from '../../shared/types/sessions'
+import { useTranslation } from '../i18n'
+import { formatIpcError } from '../store/failures'
+import { GLOBAL_SCOPE, parseTags } from './find-notes'
+
+/** Creates a note, or changes the one it is given. */
+export function NoteForm({
+  note,
+  initialBody,
+  workspaceId,
+  workspaceName,
+  onSubmit,
+  onCancel,
+}: {
+  note: Note | null
+  initialBody: string
+  workspaceId: string | null
+  workspaceName: string | null
+  /** May fail: the form then stays and says why. */
+  onSubmit: (input: NoteInput) => Promise<void>
+  onCancel: () => void
+}) {
+  const { t } = useTranslation()
+  const id = useId()
+  const titleField = useRef<HTMLInputElement>(null)
+  const [title, setTitle] = useState(note?.title ?? '')
+  const [body, setBody] = useState(note?.body ?? initialBody)
+  const [tags, setTags] = useState(note?.tags.join(' ') ?? '')
+  const [scope, setScope] = useState(note?.scope ?? GLOBAL_SCOPE)
+  const [error, setError] = useState<string | null>(null)
+  const [isSaving, setSaving] = useState(false)
+  const heading = t(note ? 'notes.form.editHeading' : 'notes.newNoteButton')
+  const isComplete = title.trim() !== '' && body.trim() !== ''
+
+  useEffect(() => titleField.current?.focus(), [])
+
+  async function save() {
+    setError(null)
+    setSaving(true)
+    try {
+      await onSubmit({ title: title.trim(), body: body.trim(), tags: parseTags(tags), scope })
+    } catch (failure) {
+      setError(formatIpcError(failure) || t('notes.form.saveFailed'))
+      setSaving(false)
+    }
+  }
+
+  return (
+    <section className="notes note-form" aria-label={heading}>
+      <header className="notes-header">
+        <h2>{heading}</h2>
+      </header>
+      <div className="note-form-fields">
+        <label htmlFor={`${id}-title`}>{t('notes.form.titleLabel')}</label>
+        <input
+          ref={titleField}
+          id={`${id}-title`}
+          type="text"
+          placeholder={t('notes.form.titlePlaceholder')}
+          value={title}
+          onChange={(event) => setTitle(event.target.value)}
+        />
+        <label htmlFor={`${id}-body`}>{t('notes.form.bodyLabel')}</label>
+        <textarea
+          id={`${id}-body`}
+          className="mono"
+          rows={8}
+          placeholder={t('notes.form.bodyPlaceholder')}
+          value={body}
+          onChange={(event) => setBody(event.target.value)}
+        />
+        <label htmlFor={`${id}-tags`}>{t('notes.form.tagsLabel')}</label>
+        <input
+          id={`${id}-tags`}
+          type="text"
+          placeholder={t('notes.form.tagsPlaceholder')}
+          value={tags}
+          onChange={(event) => setTags(event.target.value)}
+        />
+        <span id={`${id}-scope`}>{t('notes.form.scopeLabel')}</span>
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out so */}
+        <div role="group" aria-labelledby={`${id}-scope`} className="note-form-scopes">
+          <ScopeButton
+            active={scope === GLOBAL_SCOPE}
+            label={t('common.global')}
+            onClick={() => setScope(GLOBAL_SCOPE)}
+          />
+          {workspaceId !== null && (
+            <ScopeButton
+              active={scope === workspaceId}
+              label={workspaceName || t('notes.form.thisWorkspaceFallback')}
+              onClick={() => setScope(workspaceId)}
+            />
+          )}
+        </div>
+        {error !== null && (
+          <p role="alert" className="notice error">
+            {error}
+          </p>
+        )}
+      </div>
+      <footer className="note-form-actions">
+        <button type="button" onClick={onCancel}>
+          {t('common.cancel')}
+        </button>
+        <button type="button" className="primary" disabled={!isComplete || isSaving} onClick={save}>
+          {t(isSaving ? 'notes.form.saving' : 'common.save')}
+        </button>
+      </footer>
+    </section>
+  )
+}
+
+function ScopeButton({
+  active,
+  label,
+  onClick,
+}: {
+  active: boolean
+  label: string
+  onClick: () => void
+}) {
+  return (
+    <button type="button" aria-pressed={active} onClick={onClick}>
+      {label}
+    </button>
+  )
+}

@@ -1,0 +1,125 @@
+import './notes.css'
+import { Plus, Search, StickyNote } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import type { Note, NoteInput } from '../../shared/types/sessions'
+import { type Translate, useTranslation } from '../i18n'
+import { useAppStore } from '../store'
+import { findNotes, GLOBAL_SCOPE, notesOf } from './find-notes'
+import { NoteCard } from './note-card'
+import { NoteForm } from './note-form'
+import { NoteReadView } from './note-read-view'
+
+/** Texts that the user keeps to prompt with again. */
+export function NotesPanel() {
+  const { t } = useTranslation()
+  const notes = useAppStore((state) => state.notes)
+  const workspace = useAppStore((state) => state.activeWorkspace)
+  const draft = useAppStore((state) => state.noteDraft)
+  const [query, setQuery] = useState('')
+  const [edited, setEdited] = useState<Note | 'new' | null>(null)
+  const [readId, setReadId] = useState<string | null>(null)
+  const ownNotes = useMemo(() => notesOf(notes, workspace?.id), [notes, workspace?.id])
+  const found = useMemo(() => findNotes(ownNotes, query), [ownNotes, query])
+  const read = ownNotes.find(({ id }) => id === readId)
+  const { clearNoteDraft, deleteNote, insertPrompt, saveNote, updateNote } = useAppStore.getState()
+
+  function closeForm() {
+    setEdited(null)
+    clearNoteDraft()
+  }
+
+  function edit(note: Note) {
+    setReadId(null)
+    setEdited(note)
+  }
+
+  // A text from the chat waits for its note, also while another view is shown.
+  const form = draft === null ? edited : 'new'
+  if (form) {
+    const note = form === 'new' ? null : form
+    const save = async (input: NoteInput) => {
+      await (note ? updateNote(note.id, input) : saveNote(input))
+      closeForm()
+    }
+    return (
+      <NoteForm
+        key={note?.id ?? draft}
+        note={note}
+        initialBody={draft ?? ''}
+        workspaceId={workspace?.id ?? null}
+        workspaceName={workspace?.name ?? null}
+        onSubmit={save}
+        onCancel={closeForm}
+      />
+    )
+  }
+
+  const scopeLabel = ({ scope }: Note) => labelOfScope(t, scope, workspace)
+  if (read) {
+    return (
+      <NoteReadView
+        note={read}
+        scopeLabel={scopeLabel(read)}
+        onBack={() => setReadId(null)}
+        onInsert={() => insertPrompt(read.body)}
+        onEdit={() => edit(read)}
+        onDelete={() => deleteNote(read.id).then(() => setReadId(null), keepNote)}
+      />
+    )
+  }
+
+  return (
+    <section className="notes" aria-label={t('notes.title')}>
+      <header className="notes-header">
+        <StickyNote />
+        <h2>{t('notes.title')}</h2>
+        <button type="button" className="primary" onClick={() => setEdited('new')}>
+          <Plus />
+          {t('notes.newNoteButton')}
+        </button>
+      </header>
+      <div className="notes-search">
+        <Search />
+        <input
+          type="search"
+          aria-label={t('notes.searchPlaceholder')}
+          placeholder={t('notes.searchPlaceholder')}
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+        />
+      </div>
+      {found.length === 0 ? (
+        <p className="notes-empty muted">
+          {t(query.trim() ? 'notes.empty.noMatch' : 'notes.empty.noneYet')}
+        </p>
+      ) : (
+        <ul className="notes-list">
+          {found.map((note) => (
+            <NoteCard
+              key={note.id}
+              note={note}
+              scopeLabel={scopeLabel(note)}
+              onRead={() => setReadId(note.id)}
+              onInsert={() => insertPrompt(note.body)}
+              onEdit={() => edit(note)}
+              onDelete={() => deleteNote(note.id).catch(keepNote)}
+            />
+          ))}
+        </ul>
+      )}
+    </section>
+  )
+}
+
+/** A note that could not be deleted stays where it is, which says enough. */
+const keepNote = () => {}
+
+function labelOfScope(
+  t: Translate,
+  scope: string,
+  workspace: { id: string; name: string } | null,
+): string {
+  if (scope === GLOBAL_SCOPE) return t('common.global')
+  if (scope !== workspace?.id) return t('notes.scope.other')
+  return workspace.name || t('notes.scope.workspaceFallback')
+}

@@ -93,6 +93,26 @@ test('a workspace that brings allow rules is asked about once', async () => {
   expect(bridge.callsTo('permission-rules:set-workspace-trust')).toEqual([])
 })
 
+test('trust goes to the folder asked about, also when another one is shown by then', async () => {
+  const { get, set, bridge } = await openStore({
+    'permission-rules:workspace-status': () => ({
+      hasWorkspaceRules: true,
+      workspacePath: '/project',
+      acknowledged: false,
+      trusted: false,
+      hasAllowRules: true,
+    }),
+    'permission-rules:set-workspace-trust': () => ({}) as never,
+    'settings:get-all': () => ({ permissionRulesAckWorkspaces: ['/project'] }) as never,
+  })
+  const asked = get().maybeWarnWorkspacePermissionRules()
+  await vi.waitFor(() => expect(get().confirmRequest).not.toBeNull())
+  set({ activeWorkspace: OTHER })
+  get().resolveConfirm(true)
+  await asked
+  expect(bridge.callsTo('permission-rules:set-workspace-trust')).toEqual([[true, '/project']])
+})
+
 test('project tabs stand in the order the user gave them, then by age', () => {
   const tab = (id: string, createdAt: number) => ({ ...WORKSPACE, id, createdAt })
   const tabs = projectTabs(

@@ -56,6 +56,8 @@ async function applicationPage(browser: Browser): Promise<Page> {
   const context = browser.contexts()[0]!
   const page = context.pages()[0] ?? (await context.waitForEvent('page'))
   page.setDefaultTimeout(START_TIMEOUT_MS)
+  // Without a listener Playwright would consent to every close before the application is asked.
+  page.on('dialog', () => {})
   await page.waitForURL((url) => !/^(about|data|chrome):$/.test(url.protocol))
   await page.locator('#root > *').first().waitFor({ state: 'attached' })
   return page
@@ -112,7 +114,7 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
         clearTimeout(deadline)
       }
       await browser.close()
-      if (!options.keepHome) rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+      if (!options.keepHome) rmSync(home, { recursive: true, force: true, maxRetries: 10 })
     }
     return { page, browser, process: child, home, dataDir, output: () => output, end }
   } catch (error) {

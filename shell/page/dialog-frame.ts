@@ -1,9 +1,9 @@
 const STYLE = `
-:host { all: initial; }
+:host { all: initial; color-scheme: inherit; }
 dialog {
   box-sizing: border-box; min-width: 340px; max-width: min(640px, 90vw); padding: 20px;
   border: 1px solid #8884; border-radius: 10px; background: Canvas; color: CanvasText;
-  color-scheme: light dark; font: 14px/1.45 system-ui, sans-serif; box-shadow: 0 16px 48px #0008;
+  font: 14px/1.45 system-ui, sans-serif; box-shadow: 0 16px 48px #0008;
 }
 dialog::backdrop { background: #0006; }
 h1 { margin: 0 0 8px; font-size: 15px; }

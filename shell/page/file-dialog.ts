@@ -55,7 +55,7 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       const item = make(
         'li',
         { role: 'option', ariaLabel: entry.name },
-        `${entry.isFolder ? '📁' : '📄'} ${entry.name}`,
+        entry.isFolder ? `${entry.name}${separator}` : entry.name,
       )
       item.addEventListener('click', (event) => {
         if (!(isSave && entry.isFolder)) select(event, item, target)

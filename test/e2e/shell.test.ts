@@ -163,3 +163,15 @@ test('what the page stores is there at the next start', async () => {
   const second = await openApp({ home: first.home })
   expect(await second.page.evaluate(() => localStorage.getItem('kept'))).toBe('yes')
 })
+
+test('the window asks the application before it closes', async () => {
+  const app = await openApp()
+  await app.page.evaluate(() => window.vellDesktop.ui.setEditorDirty(true, 'draft.md'))
+  // As the button of the window's frame does it.
+  await app.page.close({ runBeforeUnload: true })
+  await app.answer('Keep editing')
+  await app.page.close({ runBeforeUnload: true })
+  const ended = once(app.process, 'exit')
+  await app.answer('Discard changes')
+  await ended
+})

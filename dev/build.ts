@@ -106,17 +106,19 @@ export async function buildApplication(
 
 /** Builds all but the page, which the dev server brings, and again on every change. */
 export async function watchApplication(onBuilt: () => void): Promise<void> {
-  await buildApplication(ROOT, ['resources', 'shell', 'shell-page', 'shell-worker', 'bridge'])
-  for (const part of ['main', 'bridge'] as const) {
+  const watched = ['main', 'bridge'] as const
+  await buildApplication(ROOT, ['resources', 'shell', 'shell-page', 'shell-worker'])
+  let missing: number = watched.length
+  for (const part of watched) {
     const outDir = join(ROOT, 'dist', folders[part])
     const watcher = await build(mergeConfig(parts[part], { build: { outDir, watch: {} } }))
     if (!('on' in watcher)) throw new Error('Nothing to watch')
     watcher.on('event', (event) => {
       if (event.code === 'ERROR') console.error(event.error.message)
-      if (event.code === 'BUNDLE_END') {
-        void event.result.close()
-        onBuilt()
-      }
+      if (event.code !== 'BUNDLE_END') return
+      void event.result.close()
+      missing = Math.max(0, missing - 1)
+      if (missing === 0) onBuilt()
     })
   }
 }

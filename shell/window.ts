@@ -38,6 +38,7 @@ export class BrowserWindow
       | 'isFullScreen'
       | 'setFullScreen'
       | 'isDestroyed'
+      | 'setBackgroundColor'
     >
 {
   readonly id: number
@@ -67,7 +68,7 @@ export class BrowserWindow
     this.webContents.on('visibility', (visible: boolean) => this.onVisibility(visible))
     const { width = 800, height = 600, backgroundColor } = options
     void this.setBounds({ width, height })
-    if (backgroundColor) this.paintBackground(backgroundColor)
+    if (backgroundColor) this.setBackgroundColor(backgroundColor)
     const onClosed = (targetId: string) => {
       if (targetId !== this.webContents.frameId) return
       browser.off('closed', onClosed)
@@ -153,6 +154,15 @@ export class BrowserWindow
     this.setState(on ? 'fullscreen' : 'normal')
   }
 
+  setBackgroundColor(color: string): void {
+    const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) =>
+      Number.parseInt(color.slice(at, at + 2), 16),
+    )
+    void this.webContents
+      .command('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } })
+      .catch(() => {})
+  }
+
   isMinimized(): boolean {
     return this.visible && this.state === 'minimized'
   }
@@ -230,14 +240,5 @@ export class BrowserWindow
     } catch {
       // A window that closes meanwhile needs no size.
     }
-  }
-
-  private paintBackground(color: string): void {
-    const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) =>
-      Number.parseInt(color.slice(at, at + 2), 16),
-    )
-    void this.webContents
-      .command('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } })
-      .catch(() => {})
   }
 }

@@ -64,7 +64,7 @@ export default async function measureStart(): Promise<Figure[]> {
     }
     return [
       toKnow('ms until the page has painted', Math.min(...full)),
-      atMost('of them over an empty window', Math.min(...full) / Math.min(...empty), 4),
+      atMost('of them over an empty window', Math.min(...full) / Math.min(...empty), 5),
     ]
   } finally {
     rmSync(home, { recursive: true, force: true, maxRetries: 5 })

@@ -129,6 +129,20 @@ test('a menu cuts what the clipboard takes, and pastes into the field it was ope
   await keyboard.press('Control+a')
   await choose('Paste')
   await vi.waitFor(async () => expect(await composer(page).inputValue()).toBe('two'))
+
+  // Fields that the page draws from its state take it up as typed, however long it is.
+  await keyboard.press('Control+k')
+  await keyboard.type('/new')
+  await keyboard.press('Control+a')
+  await choose('Paste')
+  await page.getByText('No matches').waitFor()
+  await keyboard.press('Escape')
+  await page.evaluate(() => navigator.clipboard.writeText('line\n'.repeat(5000)))
+  await keyboard.press('Control+a')
+  await choose('Paste')
+  await vi.waitFor(async () => expect(await composer(page).inputValue()).toHaveLength(25_000))
+  await composer(page).fill('two')
+
   await keyboard.press('Control+a')
   await page.evaluate(() => {
     navigator.clipboard.writeText = () => Promise.reject(new Error('Refused'))

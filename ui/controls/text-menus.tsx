@@ -10,6 +10,7 @@ import {
 import { t } from '../i18n'
 import { inBackground } from '../store/failures'
 import { type ContextMenuItem, menuDivider } from './context-menu'
+import { insertAtCaret } from './insert-text'
 
 const SEARCH_PAGE = 'https://duckduckgo.com/'
 
@@ -69,11 +70,7 @@ async function cut(selection: string): Promise<void> {
 }
 
 /** By then the menu is gone, and the focus is back where it was. */
-async function paste(): Promise<void> {
-  const text = await navigator.clipboard.readText()
-  // As typed: the field's owner hears of it, it can be undone, and a read-only field stays as it is.
-  document.execCommand('insertText', false, text)
-}
+const paste = async (): Promise<void> => insertAtCaret(await navigator.clipboard.readText())
 
 /** For a code block or inline code. */
 export function buildCodeBlockContextMenu(code: string): ContextMenuItem[] {

@@ -1,4 +1,9 @@
-/** Puts text where the user could have typed it, the caret after it, so that undo takes it back. */
+import { typeAtCaret } from '../../controls/insert-text'
+
+/** The browser takes seconds to type thousands of lines. */
+const MAX_TYPED_LINES = 50
+
+/** Puts text where the user could have typed it, the caret after it. Undo takes back what isn't long. */
 export function typeText(
   field: HTMLTextAreaElement,
   text: string,
@@ -10,8 +15,11 @@ export function typeText(
   if (start === end && text === '') return
   const isTyped =
     document.activeElement === field &&
+    text.split('\n').length <= MAX_TYPED_LINES &&
     document.execCommand(text ? 'insertText' : 'delete', false, text)
-  if (!isTyped) field.setRangeText(text, start, end, 'end')
+  if (isTyped) return
+  field.setRangeText(text, start, end, 'end')
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }))
 }
 
 export function showText(field: HTMLTextAreaElement, text: string): void {

@@ -1,0 +1,20 @@
+const MAX_TYPED_LINES = 20
+
+/** Types text at the caret, so that undo takes it back; false for what the browser is too slow for. */
+export function typeAtCaret(text: string): boolean {
+  // Its time grows with the square of the lines: two hundred take a second.
+  if (text.split('\n', MAX_TYPED_LINES + 1).length > MAX_TYPED_LINES) return false
+  return document.execCommand(text ? 'insertText' : 'delete', false, text)
+}
+
+/** Puts text where the caret is; the field's owner hears of it as of any typing. */
+export function insertAtCaret(text: string): void {
+  if (typeAtCaret(text)) return
+  const field = document.activeElement
+  if (!(field instanceof HTMLTextAreaElement)) {
+    document.execCommand('insertText', false, text)
+  } else if (!field.readOnly && !field.disabled) {
+    field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
+    field.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }))
+  }
+}

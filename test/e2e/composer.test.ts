@@ -50,7 +50,7 @@ async function dropFiles({ page }: App, files: string[]): Promise<void> {
   const devtools = await page.context().newCDPSession(page)
   const data = { items: [], files, dragOperationsMask: 1 }
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await devtools.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data })
+    await devtools.send('Input.dispatchDragEvent', { type, x: 700, y: 300, data })
   }
 }
 

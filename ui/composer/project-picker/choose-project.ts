@@ -11,7 +11,7 @@ export const fetchHomePath = (): Promise<string | null> =>
   window.vellDesktop.system.getPath('home').catch(() => null)
 
 /** Undefined when it could not be created, which the chat then tells. */
-async function workspaceOn(path: string, name: string): Promise<Workspace | undefined> {
+export async function workspaceOn(path: string, name: string): Promise<Workspace | undefined> {
   const find = () =>
     useAppStore.getState().workspaces.find((workspace) => pathsEqual(workspace.path, path))
   if (!find()) await useAppStore.getState().createWorkspace(name, path)

@@ -1,8 +1,5 @@
 import { typeAtCaret } from '../../controls/insert-text'
 
-/** The browser takes seconds to type thousands of lines. */
-const MAX_TYPED_LINES = 50
-
 /** Puts text where the user could have typed it, the caret after it. Undo takes back what isn't long. */
 export function typeText(
   field: HTMLTextAreaElement,
@@ -13,11 +10,7 @@ export function typeText(
   field.focus()
   field.setSelectionRange(start, end)
   if (start === end && text === '') return
-  const isTyped =
-    document.activeElement === field &&
-    text.split('\n').length <= MAX_TYPED_LINES &&
-    document.execCommand(text ? 'insertText' : 'delete', false, text)
-  if (isTyped) return
+  if (document.activeElement === field && typeAtCaret(text)) return
   field.setRangeText(text, start, end, 'end')
   field.dispatchEvent(new InputEvent('input', { bubbles: true }))
 }

@@ -6,6 +6,7 @@ import type { SessionListEntry } from '../../shared/types/sessions'
 import { IconButton } from '../controls/icon-button'
 import { ResizeHandle } from '../controls/resize-handle'
 import { isOffered } from '../frame/offered'
+import { PRODUCT_NAME } from '../frame/product'
 import { useTranslation } from '../i18n'
 import { hasMixedSessionEngines } from '../sessions/labels'
 import { StatusPopover } from '../status/status-popover'
@@ -17,8 +18,6 @@ import { ProjectSection } from './project-section'
 import { RecentSessions } from './recent-sessions'
 import { ShowsEngines } from './session-row'
 import { Tools } from './tools'
-
-const PRODUCT_NAME = 'Vell-Corvane'
 
 /** Where the user is, and the ways to everywhere else. */
 export function Sidebar() {

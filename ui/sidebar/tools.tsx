@@ -7,7 +7,7 @@ import type { View } from '../store/views'
 import { useGlobalWorkflowOpen } from '../store/visibility'
 import { SidebarItem } from './sidebar-item'
 
-interface Tool {
+export interface Tool {
   /** None shows the workflow runs of all projects. */
   view?: View
   label: TextKey
@@ -15,7 +15,7 @@ interface Tool {
   Icon: ComponentType
 }
 
-const TOOLS: Tool[] = [
+export const TOOLS: Tool[] = [
   { view: 'packages', label: 'sidebar.tools.packages', Icon: Package },
   { view: 'notes', label: 'sidebar.tools.notes', Icon: StickyNote },
   { view: 'skills', label: 'common.skills', Icon: Puzzle },

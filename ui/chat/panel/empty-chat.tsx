@@ -1,10 +1,10 @@
 import logo from '../../../resources/icons/icon.svg'
+import { PRODUCT_NAME } from '../../frame/product'
 import { type TextKey, useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import type { AppStore } from '../../store/store'
 import { useAgentLabel } from './chat-column'
 
-const APP_NAME = 'Vell-Corvane'
 /** They are prompts for the agent, which reads English best. */
 const EXAMPLE_PROMPTS = [
   'Explain this project structure',
@@ -35,7 +35,7 @@ export function EmptyChat({ className }: { className: string }) {
   const isRunning = useAppStore((state) => state.vellStatus === 'running')
   return (
     <div className={`chat-empty ${className}`}>
-      <img src={logo} alt={APP_NAME} width={56} height={56} />
+      <img src={logo} alt={PRODUCT_NAME} width={56} height={56} />
       <h1>{t('chat.emptyState.title')}</h1>
       <p className="muted">{t(stateText, { agent })}</p>
       {isRunning && (

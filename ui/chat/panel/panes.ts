@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import { ChatProjectPicker } from '../../composer/project-picker/project-picker'
+import { SessionHistoryPanel } from '../../sessions/session-history-panel'
 import type { PanePlacement } from './pane-layout'
 
 interface Closable {
@@ -25,5 +26,6 @@ interface ChatPanes {
 
 /** Whoever builds one of these enters it here; until then nothing of it is shown. */
 export const CHAT_PANES: { [Name in keyof ChatPanes]?: ComponentType<ChatPanes[Name]> } = {
+  history: SessionHistoryPanel,
   projectPicker: ChatProjectPicker,
 }

@@ -1,0 +1,145 @@
+import './home.css'
+import {
+  FolderOpen,
+  FolderTree,
+  ListPlus,
+  MessageSquarePlus,
+  Settings,
+  TriangleAlert,
+} from 'lucide-react'
+import type { ReactNode } from 'react'
+import logo from '../../resources/icons/icon.svg'
+import { useAgentLabel } from '../chat/panel/chat-column'
+import { pickFolder } from '../composer/project-picker/choose-project'
+import { isOffered } from '../frame/offered'
+import { PRODUCT_NAME } from '../frame/product'
+import { useTranslation } from '../i18n'
+import { useAppStore } from '../store'
+import { HomeTools } from './home-tools'
+import { openFolder, startSession } from './open-work'
+import { Summary } from './summary'
+import { useBusy } from './use-busy'
+
+/** The ways into work, and what has been done lately. */
+export function HomeScreen() {
+  const { t } = useTranslation()
+  const { isBusy, run } = useBusy()
+  return (
+    <div className="home" inert={isBusy}>
+      <div className="home-column">
+        <StartError />
+        <header className="home-header">
+          <img src={logo} alt="" />
+          <div>
+            <h1>{PRODUCT_NAME}</h1>
+            <p className="muted">{t('home.subtitle')}</p>
+          </div>
+        </header>
+        <QuickActions run={run} />
+        <HomeTools />
+        <Summary />
+      </div>
+    </div>
+  )
+}
+
+function StartError() {
+  const { t } = useTranslation()
+  const agent = useAgentLabel()
+  const error = useAppStore((state) => (state.vellStatus === 'error' ? state.vellError : null))
+  const setCurrentView = useAppStore((state) => state.setCurrentView)
+  if (!error) return null
+  return (
+    <div className="notice error home-error" role="alert">
+      <TriangleAlert />
+      <div>
+        <strong>{t('home.errorBanner.couldntStart', { agent })}</strong>
+        <p>{error}</p>
+        <p className="muted small">{t('home.errorBanner.checkInstalled', { agent })}</p>
+      </div>
+      {isOffered('settings') && (
+        <button type="button" onClick={() => setCurrentView('settings')}>
+          <Settings />
+          {t('common.settings')}
+        </button>
+      )}
+    </div>
+  )
+}
+
+function QuickActions({ run }: { run: (work: Promise<void>) => Promise<void> }) {
+  const { t } = useTranslation()
+  const agent = useAgentLabel()
+  const workspace = useAppStore((state) => state.activeWorkspace)
+  const setTaskLauncherOpen = useAppStore((state) => state.setTaskLauncherOpen)
+  const setLinkedTaskDialog = useAppStore((state) => state.setLinkedTaskDialog)
+
+  async function chooseFolder() {
+    const folder = await pickFolder().catch(() => null)
+    if (folder) await run(openFolder(folder))
+  }
+
+  return (
+    <div className="home-actions">
+      <QuickAction
+        icon={<FolderOpen />}
+        title={t('home.actions.openFolder.title')}
+        description={t('home.actions.openFolder.description')}
+        onClick={chooseFolder}
+      />
+      <QuickAction
+        icon={<MessageSquarePlus />}
+        title={t('common.newSession')}
+        description={
+          workspace
+            ? t('home.actions.newSession.inWorkspace', { project: workspace.name })
+            : t('home.actions.newSession.pickFolderFirst')
+        }
+        onClick={() => (workspace ? run(startSession(workspace.id)) : chooseFolder())}
+      />
+      {isOffered('task-launcher') && (
+        <QuickAction
+          isAccented
+          icon={<ListPlus />}
+          title={t('home.actions.newTask.title')}
+          description={t('home.actions.newTask.description', { agent })}
+          onClick={() => setTaskLauncherOpen(true)}
+        />
+      )}
+      {isOffered('linked-task-dialog') && (
+        <QuickAction
+          icon={<FolderTree />}
+          title={t('home.actions.linkedTask.title')}
+          description={t('home.actions.linkedTask.description')}
+          onClick={() => setLinkedTaskDialog({ view: 'start' })}
+        />
+      )}
+    </div>
+  )
+}
+
+function QuickAction({
+  icon,
+  title,
+  description,
+  isAccented = false,
+  onClick,
+}: {
+  icon: ReactNode
+  title: string
+  description: string
+  isAccented?: boolean
+  onClick: () => void
+}) {
+  return (
+    <button
+      type="button"
+      className={`home-action${isAccented ? ' home-action-accented' : ''}`}
+      onClick={onClick}
+    >
+      {icon}
+      <strong>{title}</strong>
+      <span className="muted small">{description}</span>
+    </button>
+  )
+}

@@ -1,0 +1,53 @@
+import type { SessionListEntry } from '../../shared/types/sessions'
+import { workspaceOn } from '../composer/project-picker/choose-project'
+import { showChat } from '../frame/moves'
+import { useAppStore } from '../store'
+import type { ActivationOptions } from '../store/workspace-activation'
+import { workspaceNameFromFolderPath } from '../store/workspaces'
+
+// Whatever fails tells so in the chat; an agent that doesn't start, on the home screen.
+
+const state = () => useAppStore.getState()
+
+/** False where the user has to stay: the workspace didn't open, or its agent doesn't start. */
+async function activate(workspaceId: string, options?: ActivationOptions): Promise<boolean> {
+  const isActive = await state().activateWorkspace(workspaceId, options)
+  return isActive && state().vellStatus !== 'error'
+}
+
+function showLatest(): void {
+  state().requestChatScrollToBottom()
+  showChat(state())
+}
+
+export async function openFolder(folder: string): Promise<void> {
+  const workspace = await workspaceOn(folder, workspaceNameFromFolderPath(folder))
+  if (workspace) await openWorkspace(workspace.id)
+  else showLatest()
+}
+
+export async function openWorkspace(workspaceId: string): Promise<void> {
+  if (await activate(workspaceId)) showLatest()
+}
+
+export async function startSession(workspaceId: string): Promise<void> {
+  if (!(await activate(workspaceId))) return
+  await state().createNewSession()
+  showLatest()
+}
+
+export async function openSession(session: SessionListEntry): Promise<void> {
+  const { path, projectPath, projectName } = session
+  // The shown session may not have told its project yet.
+  const workspace = projectPath ? await workspaceOn(projectPath, projectName) : undefined
+  if (workspace && !(await state().activateWorkspace(workspace.id, { awaitingSession: true }))) {
+    return
+  }
+  if (state().vellStatus === 'error') return
+  await state().switchSession(path, projectPath)
+  showLatest()
+}
+
+export async function openDiff(workspaceId: string): Promise<void> {
+  if (await activate(workspaceId)) state().setCurrentView('diff')
+}

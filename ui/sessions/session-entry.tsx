@@ -1,0 +1,141 @@
+import { Clock, Trash2 } from 'lucide-react'
+import { type MouseEvent, useState } from 'react'
+import { pathsEqual } from '../../shared/paths'
+import type { SessionListEntry } from '../../shared/types/sessions'
+import { useContextMenu } from '../controls/context-menu'
+import { isOffered } from '../frame/offered'
+import { RichText, useTranslation } from '../i18n'
+import { useAppStore } from '../store'
+import { resolveRunSessionId } from '../workflows/run-session-id'
+import { EntryMenu } from './entry-menu'
+import { EntryTags } from './entry-tags'
+import { getSessionEngineLabel, getSessionTitle } from './labels'
+import { formatRelativeTime } from './relative-time'
+import { SessionRuntimeIndicator } from './runtime-indicator'
+import { buildSessionContextMenu } from './session-menu'
+
+export function SessionEntry({
+  session,
+  isActive,
+  showEngineTag,
+  onSelect,
+}: {
+  session: SessionListEntry
+  isActive: boolean
+  /** The list holds sessions of both agents. */
+  showEngineTag: boolean
+  onSelect: () => void
+}) {
+  const { t, i18n } = useTranslation()
+  const { path, sessionId } = session
+  const isArchived = useAppStore((state) => sessionId in state.archivedSessions)
+  const runtime = useAppStore((state) =>
+    Object.values(state.sessionRuntimes).find(
+      ({ sessionPath }) => sessionPath && pathsEqual(sessionPath, path),
+    ),
+  )
+  const { archiveSession, unarchiveSession, deleteSession } = useAppStore.getState()
+  const [isDeleting, setDeleting] = useState(false)
+  const [isBusy, setBusy] = useState(false)
+  const menu = useContextMenu()
+  const engine = showEngineTag ? getSessionEngineLabel(session) : null
+
+  async function whileBusy(work: Promise<unknown>) {
+    setBusy(true)
+    await work.finally(() => setBusy(false))
+  }
+  const showRuns = isOffered('workflow-runs')
+    ? () =>
+        useAppStore
+          .getState()
+          .openWorkflowRunsForSession(
+            resolveRunSessionId(session.vellSessionId, sessionId) ?? sessionId,
+          )
+    : undefined
+
+  const showMenu = (event: MouseEvent) =>
+    menu.show(
+      event,
+      buildSessionContextMenu(session, isArchived, {
+        onOpen: onSelect,
+        onRuns: showRuns,
+        onArchive: archiveSession,
+        onUnarchive: unarchiveSession,
+        onDelete: () => setDeleting(true),
+      }),
+    )
+
+  // Beside the title, everything that isn't a control of its own opens the session too.
+  function openFromRow({ target }: MouseEvent) {
+    if (!(target as Element).closest('button, input, .session-delete')) onSelect()
+  }
+
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the title is the button for the keyboard
+    <li
+      className={`session-entry${isArchived && !isActive ? ' session-entry-archived' : ''}`}
+      inert={isBusy}
+      aria-current={isActive ? 'true' : undefined}
+      onClick={openFromRow}
+      onContextMenu={showMenu}
+    >
+      <Clock className="session-entry-clock" />
+      <div className="session-entry-text">
+        <button type="button" className="session-entry-open" onClick={onSelect}>
+          <span className="truncate">
+            {getSessionTitle(session.name, sessionId, session.preview)}
+          </span>
+        </button>
+        <EntryTags sessionId={sessionId} canAdd={!isDeleting} />
+      </div>
+      {engine && (
+        <span className="badge" title={t('sessions.engineSession', { engine })}>
+          {engine}
+        </span>
+      )}
+      <span className="muted small">
+        {formatRelativeTime(session.lastModified, t, i18n.language)}
+      </span>
+      {isArchived && <span className="badge">{t('sessions.archivedBadge')}</span>}
+      {isActive && <span className="badge info">{t('sessions.activeBadge')}</span>}
+      {runtime && <SessionRuntimeIndicator runtime={runtime} />}
+      <EntryMenu
+        isArchived={isArchived}
+        onRuns={showRuns}
+        onToggleArchived={() =>
+          void whileBusy(isArchived ? unarchiveSession(sessionId) : archiveSession(sessionId))
+        }
+        onDelete={() => setDeleting(true)}
+      />
+      {isDeleting && (
+        <DeleteStrip
+          onCancel={() => setDeleting(false)}
+          onDelete={async () => {
+            await whileBusy(deleteSession(session))
+            setDeleting(false)
+          }}
+        />
+      )}
+      {menu.ContextMenuComponent}
+    </li>
+  )
+}
+
+function DeleteStrip({ onCancel, onDelete }: { onCancel: () => void; onDelete: () => void }) {
+  const { t } = useTranslation()
+  return (
+    <div className="notice error session-delete">
+      <Trash2 />
+      <p>
+        <RichText text="sessions.deleteConfirm.message" elements={{ code: <code /> }} />
+      </p>
+      {/* biome-ignore lint/a11y/noAutofocus: answers the menu entry that was just chosen */}
+      <button type="button" autoFocus onClick={onCancel}>
+        {t('common.cancel')}
+      </button>
+      <button type="button" className="danger" onClick={onDelete}>
+        {t('common.delete')}
+      </button>
+    </div>
+  )
+}

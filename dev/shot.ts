@@ -1,6 +1,6 @@
-import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { buildApplication, ROOT } from './build'
 import { converse, settled } from './conversation'
@@ -32,8 +32,12 @@ if (!out || !width || !height) {
 }
 
 await buildApplication()
-const folder = mkdtempSync(join(tmpdir(), 'workspace-'))
-if (values.folder) cpSync(values.folder, folder, { recursive: true })
+const scratch = mkdtempSync(join(tmpdir(), 'shot-'))
+const folder = join(scratch, values.folder ? basename(resolve(values.folder)) : 'my-project')
+if (values.folder) {
+  const filter = (path: string) => basename(path) !== 'node_modules'
+  cpSync(values.folder, folder, { recursive: true, filter })
+} else mkdirSync(folder)
 
 const app = await launch({
   appDir: ROOT,
@@ -50,5 +54,5 @@ try {
   console.log(resolve(out))
 } finally {
   await app.end()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(scratch, { recursive: true, force: true })
 }

@@ -112,18 +112,22 @@ test('a draft and the place in a conversation outlast a visit to another view', 
 
 test('a menu cuts what the clipboard takes, and pastes into the field it was opened on', async () => {
   const { page, keyboard } = await openProject()
-  const choose = async (item: string) => {
+  const openMenu = async () => {
     await page.evaluate(() => {
-      const { activeElement } = document
-      activeElement!.dispatchEvent(
-        new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: 9, clientY: 9 }),
-      )
+      const opens = { bubbles: true, cancelable: true, clientX: 9, clientY: 9 }
+      document.activeElement!.dispatchEvent(new MouseEvent('contextmenu', opens))
     })
+    await page.getByRole('menuitem').first().waitFor()
+  }
+  const choose = async (item: string) => {
+    await openMenu()
     await page.getByRole('menuitem', { name: item }).click()
   }
   await keyboard.type('one two')
   await keyboard.press('Control+Shift+ArrowLeft')
-  await choose('Cut')
+  await openMenu()
+  await keyboard.press('ArrowDown')
+  await keyboard.press('Enter')
   await vi.waitFor(async () => expect(await composer(page).inputValue()).toBe('one '))
 
   await keyboard.press('Control+a')

@@ -1,6 +1,7 @@
 import './context-menu.css'
 import { type MouseEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { isImeComposing } from '../shortcuts'
 
 export interface ContextMenuItem {
   id: string
@@ -71,6 +72,16 @@ export function placeMenu(
   }
 }
 
+/** False for any key but the two arrows. */
+function moveFocus(menu: HTMLElement | null, key: string): boolean {
+  if (key !== 'ArrowDown' && key !== 'ArrowUp') return false
+  const entries = [...(menu?.querySelectorAll<HTMLElement>('button:enabled') ?? [])]
+  const from = entries.indexOf(document.activeElement as HTMLElement)
+  const to = key === 'ArrowDown' ? (from + 1) % entries.length : from > 0 ? from - 1 : -1
+  entries.at(to)?.focus()
+  return true
+}
+
 function Menu({ x, y, items, hide }: ShownMenu & { hide: () => void }) {
   const menu = useRef<HTMLDivElement>(null)
 
@@ -84,7 +95,18 @@ function Menu({ x, y, items, hide }: ShownMenu & { hide: () => void }) {
     for (const scrolled of CONTEXT_MENU_USER_SCROLL_EVENTS) {
       window.addEventListener(scrolled, hide, { signal, capture: true, passive: true })
     }
-    // The click or key that opened the menu must not close it.
+    document.addEventListener(
+      'keydown',
+      (event) => {
+        if (isImeComposing(event)) return
+        if (event.key === 'Escape' || event.key === 'Tab') hide()
+        else if (!moveFocus(menu.current, event.key)) return
+        event.preventDefault()
+        event.stopPropagation()
+      },
+      { signal, capture: true },
+    )
+    // The click that opened the menu must not close it.
     const opened = setTimeout(() => {
       document.addEventListener(
         'click',
@@ -92,16 +114,6 @@ function Menu({ x, y, items, hide }: ShownMenu & { hide: () => void }) {
           if (!menu.current?.contains(target as Node)) hide()
         },
         { signal },
-      )
-      document.addEventListener(
-        'keydown',
-        (event) => {
-          if (event.key !== 'Escape' && event.key !== 'Tab') return
-          event.preventDefault()
-          event.stopPropagation()
-          hide()
-        },
-        { signal, capture: true },
       )
     }, 10)
     return () => {

@@ -69,7 +69,7 @@ export function App() {
 function Views() {
   const currentView = useAppStore((state) => state.currentView)
   const setCurrentView = useAppStore((state) => state.setCurrentView)
-  const isGlobalWorkflowOpen = useGlobalWorkflowOpen()
+  const isReplaced = useGlobalWorkflowOpen() && currentView !== 'home'
   const Chat = VIEWS.chat
   const Current = currentView === 'chat' ? undefined : VIEWS[currentView]
   const isMissing = currentView !== 'chat' && !Current
@@ -81,11 +81,11 @@ function Views() {
   return (
     <main className="app-main">
       {/* The chat stays mounted, so that a draft, the scroll position and a live turn survive. */}
-      <div className="app-view" hidden={currentView !== 'chat' || isGlobalWorkflowOpen}>
+      <div className="app-view" hidden={currentView !== 'chat' || isReplaced}>
         {Chat && <Chat />}
       </div>
       {Current && (
-        <div className="app-view" hidden={isGlobalWorkflowOpen}>
+        <div className="app-view" hidden={isReplaced}>
           <Current />
         </div>
       )}

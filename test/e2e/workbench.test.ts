@@ -1,0 +1,210 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
+import { createHome } from '../../dev/launch'
+import { BUILTIN_THEMES } from '../../shared/themes/builtin-themes'
+import { resolveThemeVars } from '../../shared/themes/theme-vars'
+import { openApp } from './app'
+
+const PATIENCE = { timeout: 20_000 }
+
+/** The application on one project after the other; the last is shown. */
+async function openProjects(home: string, script: AgentScript, ...names: string[]) {
+  const folders = names.map((name) => join(home, name))
+  for (const folder of folders) mkdirSync(folder)
+  const log = join(home, 'agent.log')
+  const app = await openApp({
+    home,
+    folder: folders[0],
+    settings: { openToHomeOnLaunch: false },
+    env: scriptEnv(script, log),
+  })
+  const { page } = app
+  const projects = page.getByRole('navigation', { name: 'Project' })
+  for (const [index, folder] of folders.entries()) {
+    if (index > 0) {
+      await page.getByRole('button', { name: 'Open project folder' }).click()
+      await app.choosePath(folder)
+    }
+    await page.getByText(`Starts in ${names[index]}`).waitFor()
+  }
+  return {
+    page,
+    projects,
+    sessions: page.getByRole('navigation', { name: 'Sessions' }),
+    sidebar: page.getByRole('complementary'),
+    dialog: page.getByRole('dialog'),
+    /** The commands of one type that reached an agent. */
+    told: (type: string) =>
+      readLog(log).flatMap(({ command }) => {
+        const frame = command as Record<string, unknown> | undefined
+        return frame?.type === type ? [frame] : []
+      }),
+  }
+}
+
+async function prompt(page: Page, text: string): Promise<void> {
+  await page.getByText(/Vell running/).waitFor()
+  const composer = page.getByRole('main').getByRole('textbox')
+  await composer.fill(text)
+  await composer.press('Enter')
+}
+
+test('what happens in another project shows, and its question is answered there', async () => {
+  const home = createHome()
+  const [ask, finish] = [join(home, 'ask'), join(home, 'finish')]
+  const question = { id: 'colour', method: 'select', title: 'Which colour?', options: ['Red'] }
+  const { page, projects, sidebar, dialog, told } = await openProjects(
+    home,
+    {
+      on: {
+        prompt: [
+          {
+            run: [
+              { wait: { file: ask } },
+              { send: { type: 'extension_ui_request', ...question } },
+              { wait: { file: finish } },
+              { say: 'Painted.' },
+            ],
+          },
+        ],
+      },
+    },
+    'garden',
+    'meadow',
+  )
+  await prompt(page, 'paint the fence')
+  const meadow = projects.getByRole('button', { name: /^meadow/ })
+  await meadow.getByLabel('Vell is working').waitFor()
+
+  await projects.getByRole('button', { name: /^garden/ }).click()
+  await sidebar.getByTitle('Vell is working in another workspace').waitFor()
+  writeFileSync(ask, '')
+  await sidebar.getByTitle('1 Vell prompt waiting in other workspaces').waitFor()
+  await page.getByRole('contentinfo').getByText('1 Vell prompt waiting').waitFor()
+  expect(await dialog.count()).toBe(0)
+
+  await meadow.click()
+  await dialog.getByText('Which colour?').waitFor()
+  await dialog.getByRole('button', { name: 'Red' }).click()
+  await vi.waitFor(
+    () => expect(told('extension_ui_response')).toMatchObject([{ id: 'colour', value: 'Red' }]),
+    PATIENCE,
+  )
+  await sidebar.getByTitle(/Click to switch/).click()
+  await sidebar.getByRole('button', { name: 'garden', exact: true }).click()
+  writeFileSync(finish, '')
+  await sidebar.getByTitle('Finished in the background in another workspace').waitFor()
+})
+
+test('tabs keep their order, sessions get names, and a working tab is not closed unasked', async () => {
+  const home = createHome()
+  const gate = join(home, 'open')
+  writeFileSync(gate, '')
+  const { page, projects, sessions, sidebar, dialog, told } = await openProjects(
+    home,
+    { on: { prompt: [{ run: [{ wait: { file: gate } }, { say: 'Done.' }] }] } },
+    'one',
+    'two',
+    'three',
+  )
+  const order = () => projects.locator('.tab').allInnerTexts()
+  expect(await order()).toEqual(['one', 'two', 'three'])
+  const last = projects.getByRole('button', { name: /^three/ })
+  await projects.getByRole('button', { name: /^one/ }).dragTo(last, {
+    targetPosition: { x: (await last.boundingBox())!.width - 4, y: 10 },
+  })
+  await vi.waitFor(async () => expect(await order()).toEqual(['two', 'three', 'one']), PATIENCE)
+  await page.reload()
+  await vi.waitFor(async () => expect(await order()).toEqual(['two', 'three', 'one']), PATIENCE)
+
+  await prompt(page, 'list the files')
+  await sidebar.getByRole('button', { name: /^list the files/ }).dblclick()
+  await sidebar.getByRole('textbox', { name: 'Session name' }).fill('Survey')
+  await page.keyboard.press('Enter')
+  await vi.waitFor(() => expect(told('set_session_name')).toMatchObject([{ name: 'Survey' }]))
+  await sidebar.getByRole('button', { name: /^Survey/ }).waitFor()
+  await sessions.getByText('Survey').waitFor()
+
+  rmSync(gate)
+  await page.getByRole('button', { name: 'New session in this project' }).click()
+  await page.getByText('list the files').first().waitFor({ state: 'detached' })
+  await prompt(page, 'never ends')
+  const working = sessions.getByRole('button', { name: /never ends/ })
+  await working.getByLabel('Vell is working').waitFor()
+  await working.click({ button: 'middle' })
+  await dialog.getByText('Close session tab?').waitFor()
+  await dialog.getByRole('button', { name: 'Keep working' }).click()
+  await working.click({ button: 'middle' })
+  await dialog.getByRole('button', { name: 'Close tab' }).click()
+  await working.waitFor({ state: 'detached' })
+  await page.getByRole('main').getByText('list the files').first().waitFor()
+})
+
+test('a fork made in the middle of a turn is shown, and a compacted session counts less', async () => {
+  const home = createHome()
+  const gate = join(home, 'open')
+  writeFileSync(gate, '')
+  const answer = { run: [{ say: 'Word after word. '.repeat(30) }, { wait: { file: gate } }] }
+  const { page, dialog } = await openProjects(home, { on: { prompt: [answer] } }, 'garden')
+  const main = page.getByRole('main')
+  const send = page.getByRole('button', { name: 'Send message' })
+  for (const text of ['first', 'second']) {
+    await prompt(page, text)
+    await main.getByText(text, { exact: true }).waitFor()
+    await send.waitFor()
+  }
+  const statusBar = page.getByRole('contentinfo')
+  const used = async () => {
+    const title = await statusBar.getByTitle(/^Context:/).getAttribute('title')
+    return Number(/([\d,]+) \//.exec(title!)![1]!.replaceAll(',', ''))
+  }
+  await vi.waitFor(async () => expect(await used()).toBeGreaterThan(200), PATIENCE)
+  const before = await used()
+  await statusBar.getByRole('button', { name: 'compact' }).click()
+  await vi.waitFor(async () => expect(await used()).toBeLessThan(before), PATIENCE)
+
+  rmSync(gate)
+  await prompt(page, 'third')
+  await statusBar.getByText('streaming').waitFor()
+  await page.getByRole('button', { name: 'Timeline' }).click()
+  await main.getByText('Agent started processing').first().waitFor()
+  const point = main.getByRole('listitem').filter({ hasText: /^third/ })
+  await point.getByRole('button', { name: 'Fork' }).click()
+  await dialog.getByText('Vell is still working').waitFor()
+  await dialog.getByRole('button', { name: 'Fork anyway' }).click()
+  await statusBar.getByText('streaming').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Chat', exact: true }).click()
+  await main.getByText('second', { exact: true }).waitFor()
+  expect(await main.getByText('third', { exact: true }).count()).toBe(0)
+})
+
+test('the window opens in its theme, without a flash of another', async () => {
+  const { page } = await openApp({ settings: { openToHomeOnLaunch: false } })
+  await page.addInitScript(() => {
+    const seen = new Set<string>()
+    Object.assign(window, { seen })
+    const look = () => {
+      if (document.body) seen.add(getComputedStyle(document.body).backgroundColor)
+      requestAnimationFrame(look)
+    }
+    look()
+  })
+  // Both kinds, one after the other.
+  for (const { id, file } of BUILTIN_THEMES.filter(({ id }) => /^(light|gruvbox)$/.test(id))) {
+    await page.evaluate((theme) => window.vellDesktop.settings.save({ theme }), id)
+    const colours = async () => {
+      await page.reload()
+      await page.waitForFunction(() => document.documentElement.style.fontSize !== '')
+      return page.evaluate(() => [...(window as unknown as { seen: Set<string> }).seen])
+    }
+    await colours()
+    const expected = await page.evaluate((colour) => {
+      document.body.style.background = colour
+      return getComputedStyle(document.body).backgroundColor
+    }, resolveThemeVars(file)['--color-app']!)
+    expect(await colours(), id).toEqual([expected])
+  }
+})

@@ -64,6 +64,8 @@ try {
 } finally {
   rmSync(folder, { recursive: true, force: true })
 }
+// Something outside the tests broke.
+if (!tests.ok && result.failed === 0) result.failed = 1
 const skipped = result.skipped > 0 ? `, ${result.skipped} skipped` : ''
 console.log(`${result.passed} passed, ${result.failed} failed${skipped}`)
 process.exit(tests.ok && lint.ok && types.ok && result.failed === 0 ? 0 : 1)

@@ -87,7 +87,7 @@ test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is o
 })
 
 test('commands and files are chosen with the keys, and nothing is sent', async () => {
-  const { app, page, keys, composer, told } = await openChat({}, { 'main.c': '', 'domain.md': '' })
+  const { page, keys, composer, told } = await openChat({}, { 'main.c': '', 'domain.md': '' })
   await keys.type('see @mai')
   await page.getByRole('option', { name: 'domain.md' }).waitFor()
   await keys.press('ArrowDown')
@@ -122,7 +122,6 @@ test('commands and files are chosen with the keys, and nothing is sent', async (
   expect(told()).toEqual([])
   await keys.press('Enter')
   await vi.waitFor(() => expect(told()).toEqual(['prompt 日本']))
-  await app.close()
 })
 
 test('drafts and attachments follow their workspace, also under an earlier prompt', async () => {
@@ -146,9 +145,6 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   await keys.press('ArrowUp')
   expect(await textOf(composer)).toBe('first prompt')
 
-  await page.evaluate(async (folder) => {
-    await window.vellDesktop.workspace.create('Second', folder)
-  }, second)
   await keys.press('Control+o')
   await app.choosePath(second)
   await vi.waitFor(async () => expect(await textOf(composer)).toBe(''))
@@ -156,6 +152,21 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   await keys.press('Control+Shift+BracketLeft')
   await vi.waitFor(async () => expect(await textOf(composer)).toBe('half a thought'))
   await chip.waitFor()
+})
+
+test('a prompt whose agent does not start comes back', async () => {
+  const { page, keys, composer } = await openChat({ start: [[], ...Array(5).fill([{ exit: 1 }])] })
+  await keys.type('help')
+  await keys.press('Enter')
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor()
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  await page.evaluate(() => window.vellDesktop.vell.stop())
+  await keys.type('and then?')
+  await keys.press('Enter')
+  await page.getByPlaceholder('Vell agent is not running...').waitFor()
+  const field = page.locator('.composer-text')
+  await vi.waitFor(async () => expect(await textOf(field)).toBe('and then?'), 20_000)
+  expect(await composer.count()).toBe(0)
 })
 
 test('of three dropped files the one too large is refused, and says why', async () => {
@@ -190,6 +201,7 @@ test('a question stops counting when the user touches it', async () => {
   await card.getByText(/recommended option is used in/).waitFor()
   await card.getByRole('button', { name: /Other/ }).press('Enter')
   await card.getByText(/recommended option is used in/).waitFor({ state: 'detached' })
+  // Longer than it would have counted.
   await page.waitForTimeout(6000)
   await keys.type('Straight on')
   await card.getByRole('button', { name: 'Answer' }).press('Enter')

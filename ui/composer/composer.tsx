@@ -68,13 +68,14 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
 
   /** Empties the composer for a prompt on its way; null when there is nothing to send yet. */
   function takePrompt() {
-    const { attachmentReads, recordPrompt, saveComposerDraft } = useAppStore.getState()
+    const { attachmentReads, composerDrafts, recordPrompt, saveComposerDraft } =
+      useAppStore.getState()
     const text = field.current?.value.trim()
     if (!text || attachmentReads > 0) return null
     recordPrompt(text)
     reset()
     saveComposerDraft(workspaceId, EMPTY_COMPOSER_DRAFT)
-    return { text, attachments }
+    return { text, attachments: composerDrafts[workspaceId]?.attachments ?? NO_ATTACHMENTS }
   }
 
   function sendNow() {
@@ -111,7 +112,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    if (isImeComposing(event.nativeEvent)) return
+    if (isImeComposing(event.nativeEvent) || event.defaultPrevented) return
     if (event.ctrlKey && event.key === 'p') {
       event.preventDefault()
       void useAppStore.getState().cycleModel()
@@ -180,7 +181,14 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
           onPaste={onPaste}
           onBlur={closePopups}
         />
-        <ComposerToolbar isDisabled={isDisabled} onSend={send} onStop={stopTurn} />
+        <ComposerToolbar
+          isDisabled={isDisabled}
+          onSend={() => {
+            send()
+            field.current?.focus()
+          }}
+          onStop={stopTurn}
+        />
         {isDropTarget && (
           <div role="status" className="composer-drop-hint">
             <Paperclip />

@@ -142,7 +142,7 @@ const COMMANDS: Record<string, Command> = {
   },
 }
 
-const listCommands: Command = (agent) => ({ commands: slashCommands(agent) })
+const listCommands: Command = () => ({ commands: slashCommands() })
 
 const ENGINE_COMMANDS: Record<Agent['engine'], Record<string, Command>> = {
   vell: {

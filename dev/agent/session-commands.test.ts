@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -106,19 +106,17 @@ test('a compacted conversation goes on with a summary and the last prompt', asyn
 })
 
 test('what comes in the middle of a run waits for its turn', async () => {
-  await agent.command('prompt', { message: 'run sleep 0.3' })
+  const work = 'run until [ -e go ]; do sleep 0.02; done'
+  await agent.command('prompt', { message: work })
   expect((await agent.command('prompt', { message: 'help' })).success).toBe(false)
   await agent.command('follow_up', { message: 'later' })
   await agent.command('steer', { message: 'now' })
+  writeFileSync(join(root, 'go'), '')
   await agent.until((frame) => frame.type === 'agent_end')
   const heard = agent.frames.filter(
     ({ type, message }) => type === 'message_start' && message.role === 'user',
   )
-  expect(heard.map(({ message }) => message.content[0].text)).toEqual([
-    'run sleep 0.3',
-    'now',
-    'later',
-  ])
+  expect(heard.map(({ message }) => message.content[0].text)).toEqual([work, 'now', 'later'])
 })
 
 test('a shell command answers with its output, also when it is stopped', async () => {

@@ -17,7 +17,7 @@ const COMMANDS: SlashCommand[] = [
 export const ABOUT =
   'This is the practice agent that ships with a development checkout. No language model stands behind it: it reads, searches and edits the files of the workspace and runs commands when asked in a few plain words. Write "help" to see them.'
 
-export function slashCommands(_agent: Agent) {
+export function slashCommands() {
   return COMMANDS.map(({ name, description }) => ({ name, description, source: 'extension' }))
 }
 

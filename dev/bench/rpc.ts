@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises'
 import { fileURLToPath } from 'node:url'
 import { LineReader } from '../../main/agent/line-reader'
 import { RpcProtocol } from '../../main/agent/rpc-protocol'
+import { atMost } from '../figures'
 
 const PIPE_BYTES = 64 * 1024
 const MIB = 1024 * 1024
@@ -76,13 +77,6 @@ if (process.argv[2] === READER) {
   process.stdin.on('data', (chunk) => reader.push(chunk))
 }
 
-const row = (name: string, value: number, bound: number) => ({
-  name,
-  value: Number(value.toFixed(2)),
-  bound,
-  ok: value <= bound,
-})
-
 export default async function rpc() {
   streamDeltas(100_000)
   const once = []
@@ -94,13 +88,13 @@ export default async function rpc() {
   }
   const best = (runs: { ms: number }[]) => Math.min(...runs.map(({ ms }) => ms))
   return [
-    row('time for 200,000 streamed deltas over 100,000', best(twice) / best(once), 2.2),
-    row(
+    atMost('time for 200,000 streamed deltas over 100,000', best(twice) / best(once), 2.2),
+    atMost(
       'characters held between two reads of them (longest delta: 100)',
       Math.max(...twice.map(({ held }) => held)),
       100,
     ),
-    row(
+    atMost(
       'peak memory of a 60 MiB frame in pieces, in frames',
       (await reassemblyPeak()) / FRAME_BYTES,
       4,

@@ -3,6 +3,7 @@ import { StringDecoder } from 'node:string_decoder'
 import type { VellStartOptions } from '../../shared/types/agent'
 import { buildVellChildEnv } from './child-temp'
 import type { VellCli } from './cli'
+import { toSpawnCommand } from './cmd-quoting'
 import { buildVellArgs, buildVellInvocation } from './invocation'
 import { hasExited } from './process-tree'
 import { buildVellRunEnv } from './run-environment'
@@ -12,21 +13,19 @@ const DRAIN_TIMEOUT_MS = 500
 
 /** Starts an agent at the head of a process group of its own. */
 export function spawnAgent(cli: VellCli, options: VellStartOptions): ChildProcess {
-  const { file, args } = buildVellInvocation(cli, buildVellArgs(options))
+  const invocation = buildVellInvocation(cli, buildVellArgs(options))
+  const { file, args, windowsVerbatimArguments } = toSpawnCommand(cli.needsShell, invocation)
   console.log('[Vell] Spawning with cwd:', options.cwd ?? process.cwd())
   console.log('[Vell] Spawn argv     :', [file, ...args])
   const base = { ...process.env, ...buildVellChildEnv(), ...options.env }
-  const settings = {
+  return spawn(file, args, {
     cwd: options.cwd || undefined,
     env: buildVellRunEnv(cli.needsShell, base, cli.appAsNode),
     // On Windows a new group would open a console window.
     detached: process.platform !== 'win32',
     windowsHide: true,
-  }
-  // Through cmd.exe it is one line, quoted already.
-  return cli.needsShell
-    ? spawn([file, ...args].join(' '), { ...settings, shell: true })
-    : spawn(file, args, settings)
+    windowsVerbatimArguments,
+  })
 }
 
 export interface ChildListeners {

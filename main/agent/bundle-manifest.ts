@@ -2,12 +2,12 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import { APP_RELEASE_PATTERN } from './install-layout'
 
-export const VELL_AGENT_BUNDLE_DIR_NAME = 'vell-agent'
-export const VELL_AGENT_BUNDLE_MANIFEST = 'bundle.json'
-export const VELL_AGENT_REPOSITORY = 'https://vell.example/vell-coding-agent'
+const VELL_AGENT_BUNDLE_DIR_NAME = 'vell-agent'
+const VELL_AGENT_BUNDLE_MANIFEST = 'bundle.json'
+const VELL_AGENT_REPOSITORY = 'https://vell.example/vell-coding-agent'
 
 /** What the build writes beside the agent's archive. */
-export interface VellBundleManifest {
+interface VellBundleManifest {
   version: string
   /** Relative to the manifest's folder. */
   tarball: string

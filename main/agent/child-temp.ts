@@ -7,7 +7,7 @@ import { getGuiDataPath } from '../base/data-dir'
 
 const TEMP_DIR_NAME = 'tmp'
 
-export function resolveVellChildTempDir(): string {
+function resolveVellChildTempDir(): string {
   const own = getGuiDataPath(TEMP_DIR_NAME)
   try {
     mkdirSync(own, { recursive: true })

@@ -66,7 +66,7 @@ export function resetVellResolution(): void {
   installations = undefined
 }
 
-export function getNodeBinary(): string | null {
+function getNodeBinary(): string | null {
   if (node === undefined) node = findNode()
   return node
 }
@@ -92,7 +92,7 @@ function engineOf({ script }: VellResolution): AgentEngineKind {
   return isQorExecutable(script) ? 'qor' : 'vell'
 }
 
-export function toVellCli(
+function toVellCli(
   resolution: VellResolution,
   kind: AgentEngineKind,
   nodePath: string | null,

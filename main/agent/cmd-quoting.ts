@@ -11,7 +11,7 @@ export interface Invocation {
   args: string[]
 }
 
-export function assertCmdPassable(value: string, role: 'argument' | 'program'): void {
+function assertCmdPassable(value: string, role: 'argument' | 'program'): void {
   if (UNPASSABLE.test(value)) {
     throw new Error(
       `${role} contains characters that cannot be passed through cmd.exe: ${JSON.stringify(value)}`,
@@ -48,7 +48,7 @@ export function escapeCmdSpawn(viaCmd: boolean, file: string, args: string[]): I
   return { file: quoteCmdProgram(file), args: args.map(escapeCmdArg) }
 }
 
-export interface SpawnCommand extends Invocation {
+interface SpawnCommand extends Invocation {
   windowsVerbatimArguments: boolean
 }
 

@@ -5,46 +5,9 @@ import {
   normalizeOverride,
   resolveVellBinary,
 } from './executable'
-import { type ResolutionProbes, runCapture } from './probes'
+import { runCapture } from './probes'
 import { mergePathEntries, parseShellPath, whichInPath } from './search-path'
-
-interface Machine {
-  files: string[]
-  windows?: boolean
-  env?: Record<string, string>
-  /** Program name to what it prints. */
-  outputs?: Record<string, string>
-}
-
-/** A made-up machine; its folders follow from its files. */
-function machine({ files, windows = false, env = {}, outputs = {} }: Machine) {
-  const separator = windows ? '\\' : '/'
-  const folders = new Set<string>()
-  for (const file of files) {
-    const parts = file.split(separator)
-    for (let i = 1; i < parts.length; i++) folders.add(parts.slice(0, i).join(separator))
-  }
-  const asked: string[] = []
-  const probes: ResolutionProbes = {
-    isWindows: windows,
-    env: windows ? { PATH: 'C:\\bin', ...env } : { HOME: '/home/me', PATH: '/bin', ...env },
-    exists: (path) => files.includes(path) || folders.has(path),
-    isDirectory: (path) => folders.has(path),
-    listDir: (path) => [
-      ...new Set(
-        [...files]
-          .filter((file) => file.startsWith(path + separator))
-          .map((file) => file.slice(path.length + 1).split(separator)[0]!),
-      ),
-    ],
-    capture(command) {
-      asked.push(command)
-      return outputs[command] ?? null
-    },
-    appInstallRoot: windows ? 'C:\\data\\vell-agent' : '/data/vell-agent',
-  }
-  return { probes, asked }
-}
+import { type Machine, machine } from './test-machine'
 
 const CLI = 'node_modules/@brannock/vell-coding-agent/dist/cli.js'
 const WINDOWS_CLI = CLI.replaceAll('/', '\\')
@@ -155,6 +118,126 @@ const cases: Case[] = [
 
 test.each(cases)('$name', ({ on, override, engine, finds }) => {
   expect(resolveVellBinary(machine(on).probes, override ?? null, engine)).toMatchObject(finds)
+})
+
+/** Every place a search knows on a machine, the preferred first. */
+const orders: {
+  name: string
+  on: Omit<Machine, 'files'>
+  engine: EngineSetting
+  places: string[]
+}[] = [
+  {
+    name: 'vell on Linux and macOS',
+    on: { env: { FNM_DIR: '/fnm' }, outputs: { npm: '/npm' } },
+    engine: 'vell',
+    places: [
+      `/npm/${CLI}`,
+      `/npm/lib/${CLI}`,
+      '/npm/bin/vell',
+      '/bin/vell',
+      `/home/me/.nvm/versions/node/v22.0.0/lib/${CLI}`,
+      '/home/me/.nvm/versions/node/v20.0.0/bin/vell',
+      `/home/me/.local/share/fnm/node-versions/v1/installation/lib/${CLI}`,
+      `/home/me/Library/Application Support/fnm/node-versions/v1/installation/lib/${CLI}`,
+      `/home/me/.volta/tools/image/node/1/lib/${CLI}`,
+      `/home/me/.asdf/installs/nodejs/1/lib/${CLI}`,
+      `/home/me/.local/share/mise/installs/node/1/lib/${CLI}`,
+      `/home/me/.nodenv/versions/1/lib/${CLI}`,
+      `/usr/local/n/versions/node/1/lib/${CLI}`,
+      `/fnm/node-versions/v1/installation/lib/${CLI}`,
+      `/home/me/.vell/agent/install/releases/2/${CLI}`,
+      '/home/me/.vell/agent/bin/vell',
+      `/home/me/.npm-global/${CLI}`,
+      `/home/me/.npm-packages/${CLI}`,
+      `/opt/homebrew/lib/${CLI}`,
+      `/usr/local/lib/${CLI}`,
+      `/usr/lib/${CLI}`,
+      '/home/me/.npm-global/bin/vell',
+      '/opt/homebrew/bin/vell',
+      '/usr/local/bin/vell',
+      '/usr/bin/vell',
+      '/home/me/.local/bin/vell',
+      `/data/vell-agent/releases/1.0.0/${CLI}`,
+    ],
+  },
+  {
+    name: 'vell on Windows',
+    on: {
+      windows: true,
+      env: {
+        USERPROFILE: 'C:\\me',
+        APPDATA: 'C:\\roaming',
+        LOCALAPPDATA: 'C:\\local',
+        NVM_HOME: 'C:\\nvm',
+      },
+      outputs: { 'npm.cmd': 'C:\\npm\r\n' },
+    },
+    engine: 'vell',
+    places: [
+      `C:\\npm\\${WINDOWS_CLI}`,
+      'C:\\npm\\vell.cmd',
+      'C:\\npm\\vell.exe',
+      'C:\\bin\\vell.exe',
+      'C:\\bin\\vell.cmd',
+      `C:\\nvm\\v22.0.0\\${WINDOWS_CLI}`,
+      'C:\\roaming\\nvm\\v20.0.0\\vell.cmd',
+      `C:\\roaming\\fnm\\node-versions\\v1\\installation\\${WINDOWS_CLI}`,
+      `C:\\local\\fnm\\node-versions\\v1\\installation\\${WINDOWS_CLI}`,
+      `C:\\local\\Volta\\tools\\image\\node\\1\\${WINDOWS_CLI}`,
+      `C:\\me\\.vell\\agent\\install\\releases\\2\\${WINDOWS_CLI}`,
+      'C:\\me\\.vell\\agent\\bin\\vell.cmd',
+      `C:\\roaming\\npm\\${WINDOWS_CLI}`,
+      'C:\\roaming\\npm\\vell.cmd',
+      `C:\\local\\npm\\${WINDOWS_CLI}`,
+      'C:\\local\\npm\\vell.cmd',
+      `C:\\Program Files\\nodejs\\${WINDOWS_CLI}`,
+      `C:\\data\\vell-agent\\releases\\1.0.0\\${WINDOWS_CLI}`,
+    ],
+  },
+  {
+    name: 'qor on Linux and macOS',
+    on: { outputs: { npm: '/npm' } },
+    engine: 'qor',
+    places: [
+      '/bin/qor',
+      '/home/me/.local/bin/qor',
+      '/home/me/.bun/bin/qor',
+      '/home/me/.npm-global/bin/qor',
+      '/home/me/.npm-packages/bin/qor',
+      '/opt/homebrew/bin/qor',
+      '/usr/local/bin/qor',
+      '/usr/bin/qor',
+      '/npm/bin/qor',
+      '/npm/qor',
+    ],
+  },
+  {
+    name: 'qor on Windows',
+    on: {
+      windows: true,
+      env: { USERPROFILE: 'C:\\me', APPDATA: 'C:\\roaming', LOCALAPPDATA: 'C:\\local' },
+      outputs: { 'npm.cmd': 'C:\\npm\r\n' },
+    },
+    engine: 'qor',
+    places: [
+      'C:\\bin\\qor.exe',
+      'C:\\roaming\\npm\\qor.exe',
+      'C:\\local\\npm\\qor.exe',
+      'C:\\local\\qor\\qor.exe',
+      'C:\\me\\.bun\\bin\\qor.exe',
+      'C:\\npm\\qor.cmd',
+      'C:\\npm\\qor.exe',
+    ],
+  },
+]
+
+test.each(orders)('the order of the search for $name', ({ on, engine, places }) => {
+  const found = places.map((_, index) => {
+    const { probes } = machine({ ...on, files: places.slice(index) })
+    return resolveVellBinary(probes, null, engine).script
+  })
+  expect(found).toEqual(places)
 })
 
 test('npm is asked for qor only when the nearer places have none', () => {

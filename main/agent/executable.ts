@@ -14,9 +14,9 @@ import { pathsOf, type ResolutionProbes } from './probes'
 import { resolveQorBinary, resolveQorOverride, resolveVerifiedQorBinary } from './qor'
 import { isCmdShim, searchPath, whichInPath } from './search-path'
 
-export const VELL_NPM_INSTALL_COMMAND = `npm install -g ${VELL_AGENT_PACKAGE_NAME}`
-export const QOR_PACKAGE = '@qorvell/vell-coding-agent'
-export const QOR_BUN_INSTALL_COMMAND = `bun install -g ${QOR_PACKAGE}`
+const VELL_NPM_INSTALL_COMMAND = `npm install -g ${VELL_AGENT_PACKAGE_NAME}`
+const QOR_PACKAGE = '@qorvell/vell-coding-agent'
+const QOR_BUN_INSTALL_COMMAND = `bun install -g ${QOR_PACKAGE}`
 
 export type EngineSetting = 'auto' | 'vell' | 'qor'
 

@@ -1,18 +1,15 @@
 import { isUtf8 } from 'node:buffer'
+import { isObject } from '../base/arguments'
 
-export const RPC_DEFAULT_MAX_REASSEMBLED_BYTES = 64 * 1024 * 1024
-export const RPC_DEFAULT_MAX_CHUNK_PAYLOAD_BYTES = 1024 * 1024
-export const RPC_MIN_CHUNK_COUNT = 2
-export const RPC_MAX_CHUNK_ID_LENGTH = 128
+const RPC_DEFAULT_MAX_REASSEMBLED_BYTES = 64 * 1024 * 1024
+const RPC_DEFAULT_MAX_CHUNK_PAYLOAD_BYTES = 1024 * 1024
+const RPC_MIN_CHUNK_COUNT = 2
+const RPC_MAX_CHUNK_ID_LENGTH = 128
 
-export type JsonObject = Record<string, unknown>
-
-export function isJsonObject(value: unknown): value is JsonObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
+type JsonObject = Record<string, unknown>
 
 export function isRpcChunkFrame(value: unknown): value is JsonObject {
-  return isJsonObject(value) && value.type === 'rpc_chunk'
+  return isObject(value) && value.type === 'rpc_chunk'
 }
 
 interface ChunkMetadata {
@@ -95,7 +92,7 @@ export class RpcFrameDecoder {
     if (sequence.nextIndex < sequence.count) return undefined
 
     const value: unknown = JSON.parse(this.close(sequence))
-    if (!isJsonObject(value)) throw new Error('reassembled frame is not an object')
+    if (!isObject(value)) throw new Error('reassembled frame is not an object')
     return value
   }
 
@@ -130,7 +127,6 @@ export class RpcFrameDecoder {
     return this.pending
   }
 
-  // Apart from the parsing, so that the bytes can go before the values come.
   private close({ bytes, receivedBytes }: Sequence): string {
     this.pending = null
     if (receivedBytes !== bytes.length) throw new Error('fewer bytes than declared')

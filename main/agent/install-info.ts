@@ -12,7 +12,7 @@ export const extractVersionLine = (output: string): string | null =>
 export const countPathEntries = (pathEnv: string, isWindows: boolean): number =>
   pathEnv.split(isWindows ? ';' : ':').filter(Boolean).length
 
-export function buildAgentInstallInfo(
+function buildAgentInstallInfo(
   cli: VellCli,
   { source, rejectedOverride }: VellResolution,
   probe: CliRunResult | null,

@@ -11,7 +11,7 @@ export const VELL_CLI_PARTS = [
 /** The agent's script below a folder that packages are installed into. */
 export const VELL_CLI_REL = join(...VELL_CLI_PARTS)
 
-export const VELL_AGENT_INSTALL_DIR_NAME = 'vell-agent'
+const VELL_AGENT_INSTALL_DIR_NAME = 'vell-agent'
 export const VELL_AGENT_RELEASES_DIR_NAME = 'releases'
 /** The name of an installed release's folder. */
 export const APP_RELEASE_PATTERN = /^\d+\.\d+\.\d+(-[A-Za-z0-9.-]+)?$/

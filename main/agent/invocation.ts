@@ -1,15 +1,15 @@
 import type { VellStartOptions } from '../../shared/types/agent'
 import { escapeCmdSpawn, type Invocation } from './cmd-quoting'
 
-export const MODE_FLAG = '--mode'
-export const RPC_MODE = 'rpc'
-export const NO_SESSION_FLAG = '--no-session'
-export const PROVIDER_FLAG = '--provider'
-export const MODEL_FLAG = '--model'
-export const THINKING_FLAG = '--thinking'
-export const FORK_FLAG = '--fork'
-export const SESSION_FLAG = '--session'
-export const CONTINUE_FLAG = '--continue'
+const MODE_FLAG = '--mode'
+const RPC_MODE = 'rpc'
+const NO_SESSION_FLAG = '--no-session'
+const PROVIDER_FLAG = '--provider'
+const MODEL_FLAG = '--model'
+const THINKING_FLAG = '--thinking'
+const FORK_FLAG = '--fork'
+const SESSION_FLAG = '--session'
+const CONTINUE_FLAG = '--continue'
 
 /** The agent's arguments for a long-lived run that speaks the line protocol. */
 export function buildVellArgs(options: VellStartOptions): string[] {

@@ -1,7 +1,7 @@
 import { StringDecoder } from 'node:string_decoder'
 
 /** A line longer than any frame an agent may send, even one it never splits. */
-export const MAX_LINE_LENGTH = 128 * 1024 * 1024
+const MAX_LINE_LENGTH = 128 * 1024 * 1024
 
 interface LineListeners {
   onLine(line: string): void

@@ -3,7 +3,7 @@ import { RESOLUTION_DEPS, type ResolutionProbes } from './probes'
 import { whichInPath } from './search-path'
 import { isNewerVersion } from './versions'
 
-export const VELL_MIN_NODE_VERSION = '22.19.0'
+const VELL_MIN_NODE_VERSION = '22.19.0'
 
 export const nodeSatisfiesVell = (version: string | undefined): boolean =>
   !!version && !isNewerVersion(VELL_MIN_NODE_VERSION, version)

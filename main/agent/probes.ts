@@ -24,7 +24,7 @@ export interface ResolutionProbes {
   readonly appInstallRoot: string
 }
 
-export const FS_ACCESS_ERROR_CODES = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'ELOOP']
+const FS_ACCESS_ERROR_CODES = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'ELOOP']
 
 function unlessInaccessible<T>(read: () => T, otherwise: T): T {
   try {

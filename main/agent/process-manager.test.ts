@@ -1,6 +1,7 @@
+import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { gone, isAlive } from '../../test/processes'
 import { getVellCli, setVellExecutableOverride } from './cli'
 import { scriptedAgents } from './test-agent'
@@ -51,28 +52,43 @@ test.each([
 })
 
 test.each([
-  ['silent', IGNORE_PROBE, 'Vell produced no output within 1.5s.\n\nNo output captured'],
+  ['silent', [], null, 'Vell produced no output within 120s.\n\nNo output captured'],
   [
     'silent but for its errors',
-    { ...IGNORE_PROBE, start: [{ stderr: ' loading ' }] },
-    'Vell produced no output within 1.5s.\n\nVell stderr captured during startup:\nloading',
+    [{ stderr: ' loading ' }],
+    'stderr',
+    'Vell produced no output within 120s.\n\nVell stderr captured during startup:\nloading',
   ],
   [
     'busy',
-    { ...IGNORE_PROBE, start: [{ raw: 'noise' }] },
-    'Vell started but did not become ready within 1.5s.',
+    [{ raw: 'noise\n' }],
+    'parse-error',
+    'Vell started but did not become ready within 120s.',
   ],
-])('an agent that stays %s is given up, and killed', async (_, script, text) => {
-  const { start, log, heard } = agent(script, { waitingNoticeMs: 300, readyMs: 1500 })
-  const status = await start()
-  expect(status).toMatchObject({ status: 'error', pid: null, startupPhase: null })
-  expect(status.error).toContain(text)
-  expect(heard).toEqual([
-    ['status-change', 'starting'],
-    ['startup-phase', 'waiting-on-engine'],
-    ['status-change', 'error'],
-  ])
-  for (const { pid } of log()) await gone(pid)
+])('an agent that stays %s is given up, and killed', async (_, steps, sign, text) => {
+  const { manager, start, heard } = agent({ ...IGNORE_PROBE, start: steps })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const starting = start()
+    const { pid } = manager.getStatus()
+    if (sign) await once(manager, sign)
+    vi.advanceTimersByTime(19_999)
+    expect(manager.getStatus().startupPhase).toBe('spawning')
+    vi.advanceTimersByTime(1)
+    expect(manager.getStatus().startupPhase).toBe('waiting-on-engine')
+    vi.advanceTimersByTime(100_000)
+    const status = await starting
+    expect(status).toMatchObject({ status: 'error', pid: null, startupPhase: null })
+    expect(status.error).toContain(text)
+    expect(heard.filter((item) => !String(item).startsWith('parse-error'))).toEqual([
+      ['status-change', 'starting'],
+      ['startup-phase', 'waiting-on-engine'],
+      ['status-change', 'error'],
+    ])
+    await gone(pid!, 15_000)
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('a folder that is none fails before anything is spawned', async () => {
@@ -119,6 +135,13 @@ test('a stop ends a start under way; a start right after it is a new one', async
   expect(await start()).toMatchObject({ status: 'running' })
 })
 
+test('a listener may stop the start it hears of', async () => {
+  const { manager, start, log } = agent()
+  manager.once('status-change', () => manager.stop())
+  expect(await start()).toMatchObject({ status: 'stopped', pid: null })
+  expect(log()).toEqual([])
+})
+
 test('an exit of its own is told after all it said, then fails the waiting commands', async () => {
   const { manager, start, heard } = agent({
     on: { abort: [{ send: { type: 'agent_end' } }, { raw: '{"type":"last"}' }, { exit: 7 }] },
@@ -143,7 +166,7 @@ test('stopAndWait returns when the process is gone', async () => {
   const { manager, start } = agent()
   await manager.stopAndWait()
   const { pid } = await start()
-  await manager.stopAndWait()
+  await manager.stopAndWait(15_000)
   expect(isAlive(pid!)).toBe(false)
 })
 

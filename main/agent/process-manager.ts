@@ -26,8 +26,8 @@ import {
   STARTUP_PROBE_ID,
 } from './rpc-protocol'
 
-export const STARTUP_WAITING_NOTICE_MS = 20_000
-export const STARTUP_READY_TIMEOUT_MS = 120_000
+const STARTUP_WAITING_NOTICE_MS = 20_000
+const STARTUP_READY_TIMEOUT_MS = 120_000
 const STARTUP_MAX_ATTEMPTS = 2
 const STARTUP_PROBE_INTERVAL_MS = 750
 const MS_PER_SECOND = 1_000
@@ -191,6 +191,8 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     if (describeFailure) return this.failPreflight(describeFailure(t), describeFailure(tEnglish))
 
     for (let attempt = 1; ; attempt++) {
+      // A listener of the status may have stopped it.
+      if (this.status !== 'starting') return this.getStatus()
       const outcome = await this.spawnAndAwaitReady(options)
       if (outcome === 'ready' || outcome === 'aborted') return this.getStatus()
       this.kill()

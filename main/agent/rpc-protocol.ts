@@ -1,12 +1,13 @@
 import type { Writable } from 'node:stream'
 import { t } from '../../shared/i18n'
 import type { AgentEvent, AgentRpcResponse, StreamingTextSnapshot } from '../../shared/types/agent'
-import { isJsonObject, isRpcChunkFrame, RpcFrameDecoder } from './frame-decoder'
+import { isObject } from '../base/arguments'
+import { isRpcChunkFrame, RpcFrameDecoder } from './frame-decoder'
 import { StreamingTextTracker } from './streaming-text'
 
-export const JSONL_NEWLINE = '\n'
-export const MAX_PENDING_RESPONSES = 64
-export const RESPONSE_TIMEOUT_MS = 30_000
+const JSONL_NEWLINE = '\n'
+const MAX_PENDING_RESPONSES = 64
+const RESPONSE_TIMEOUT_MS = 30_000
 export const STARTUP_PROBE_COMMAND = 'get_state'
 export const STARTUP_PROBE_ID = '__startup_probe__'
 const PROTOCOL_VERSION = 2
@@ -118,7 +119,7 @@ export class RpcProtocol {
     const value: unknown = JSON.parse(line)
     if (isRpcChunkFrame(value)) return this.rpcFrameDecoder.push(value) as AgentEvent | undefined
     if (this.rpcFrameDecoder.hasPending()) throw new Error('chunk sequence interrupted')
-    if (!isJsonObject(value)) throw new Error('frame is not an object')
+    if (!isObject(value)) throw new Error('frame is not an object')
     return value as AgentEvent
   }
 

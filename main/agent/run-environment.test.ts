@@ -1,8 +1,10 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { appLog } from '../base/app-log'
+import { GUI_DATA_ENV_VAR } from '../base/data-dir'
+import { buildVellChildEnv, cleanupVellChildTempDir } from './child-temp'
 import {
   buildVellRunEnv,
   childProcessEnv,
@@ -46,4 +48,22 @@ test('the search switch stays with the application and cmd.exe unless the user s
   const users = { nodefaultcurrentdirectoryinexepath: '0' }
   disableCwdExecutableSearch(users, 'win32')
   expect(childProcessEnv(false, users)).toEqual({ nodefaultcurrentdirectoryinexepath: '0' })
+})
+
+test('on Windows agents get a temporary folder of ours, which the quit empties', () => {
+  const home = mkdtempSync(join(tmpdir(), 'child-temp-'))
+  const own = join(home, 'data', 'tmp')
+  vi.stubEnv('HOME', home)
+  vi.stubEnv(GUI_DATA_ENV_VAR, join(home, 'data'))
+  expect(buildVellChildEnv('linux')).toEqual({})
+  expect(existsSync(own)).toBe(false)
+
+  expect(buildVellChildEnv('win32')).toEqual({ TEMP: own, TMP: own, TMPDIR: own })
+  mkdirSync(join(own, 'left', 'over'), { recursive: true })
+  cleanupVellChildTempDir('win32')
+  expect(readdirSync(own)).toEqual([])
+
+  writeFileSync(join(home, 'file'), '')
+  vi.stubEnv(GUI_DATA_ENV_VAR, join(home, 'file'))
+  expect(buildVellChildEnv('win32').TEMP).toBe(join(home, '.vell', 'tmp'))
 })

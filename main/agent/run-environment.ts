@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { parseEnv } from 'node:util'
 import { appLog } from '../base/app-log'
 
-export const NO_CWD_EXE_SEARCH_VARIABLE = 'NoDefaultCurrentDirectoryInExePath'
-export const NO_CWD_EXE_SEARCH_VALUE = '1'
+const NO_CWD_EXE_SEARCH_VARIABLE = 'NoDefaultCurrentDirectoryInExePath'
+const NO_CWD_EXE_SEARCH_VALUE = '1'
 const RUN_AS_NODE_VARIABLE = 'ELECTRON_RUN_AS_NODE'
 
 type Env = NodeJS.ProcessEnv
@@ -15,7 +15,7 @@ export function vellDotenvPath(home: string = homedir()): string {
 }
 
 /** The variables of the agents' environment file that `inherited` does not define. */
-export function readVellDotenv(path: string, inherited: Env): Record<string, string> {
+function readVellDotenv(path: string, inherited: Env): Record<string, string> {
   let text: string
   try {
     text = readFileSync(path, 'utf8')

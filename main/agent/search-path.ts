@@ -1,11 +1,11 @@
 import { posix } from 'node:path'
 import { isUsableFile, pathsOf, type ResolutionProbes } from './probes'
 
-export const DEFAULT_LOGIN_SHELL = '/bin/bash'
-export const SHELL_PATH_START = '__VELL_PATH_START__'
-export const SHELL_PATH_END = '__VELL_PATH_END__'
-export const SHELL_PROBE_TIMEOUT_MS = 5000
-export const DEFAULT_WINDOWS_PATHEXT = '.COM;.EXE;.BAT;.CMD'
+const DEFAULT_LOGIN_SHELL = '/bin/bash'
+const SHELL_PATH_START = '__VELL_PATH_START__'
+const SHELL_PATH_END = '__VELL_PATH_END__'
+const SHELL_PROBE_TIMEOUT_MS = 5000
+const DEFAULT_WINDOWS_PATHEXT = '.COM;.EXE;.BAT;.CMD'
 
 /** The marked PATH in what a login shell printed, whatever else it greets with. */
 export function parseShellPath(output: string): string | null {

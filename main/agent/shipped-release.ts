@@ -44,7 +44,7 @@ interface ServiceDeps {
 
 const randomSuffix = () => randomUUID().slice(0, 8)
 
-export function readInstalledVellVersion(releaseDir: string): string | null {
+function readInstalledVellVersion(releaseDir: string): string | null {
   const manifest = join(releaseDir, 'node_modules', VELL_AGENT_PACKAGE_NAME, 'package.json')
   try {
     const { version } = JSON.parse(readFileSync(manifest, 'utf8'))
@@ -179,7 +179,7 @@ async function swapIn(staging: string, target: string, backup: string): Promise<
   if (replaces) await rm(backup, { recursive: true, force: true })
 }
 
-export const vellPackageService = new VellPackageService({
+const vellPackageService = new VellPackageService({
   resourcesDirs: agentResourcesDirs,
   installRoot: vellInstallRoot,
 })

@@ -1,5 +1,5 @@
 import type { AgentEvent, StreamingTextSnapshot } from '../../shared/types/agent'
-import { isJsonObject } from './frame-decoder'
+import { isObject } from '../base/arguments'
 
 const STREAMED_TEXT_FIELDS = new Map<unknown, keyof StreamingTextSnapshot>([
   ['text_delta', 'content'],
@@ -8,11 +8,9 @@ const STREAMED_TEXT_FIELDS = new Map<unknown, keyof StreamingTextSnapshot>([
 
 const EMPTY: StreamingTextSnapshot = { content: '', thinking: '' }
 
-export function isAssistantMessageStart(event: AgentEvent): boolean {
+function isAssistantMessageStart(event: AgentEvent): boolean {
   return (
-    event.type === 'message_start' &&
-    isJsonObject(event.message) &&
-    event.message.role === 'assistant'
+    event.type === 'message_start' && isObject(event.message) && event.message.role === 'assistant'
   )
 }
 
@@ -33,7 +31,7 @@ export class StreamingTextTracker {
       return
     }
     const delta = event.assistantMessageEvent
-    if (event.type !== 'message_update' || !isJsonObject(delta)) return
+    if (event.type !== 'message_update' || !isObject(delta)) return
     const field = STREAMED_TEXT_FIELDS.get(delta.type)
     if (!field) return
     const text = this.snapshotText[field]

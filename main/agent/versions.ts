@@ -1,11 +1,11 @@
-export interface ParsedVersion {
+interface ParsedVersion {
   core: [number, number, number]
   pre: string
 }
 
 const leadingNumber = (text: string | undefined) => Number(/^\d+/.exec(text ?? '')?.[0] ?? 0)
 
-export function parseVersion(text: string): ParsedVersion {
+function parseVersion(text: string): ParsedVersion {
   const version = text.replace(/^v/, '').trim()
   const hyphen = version.indexOf('-')
   const core = (hyphen < 0 ? version : version.slice(0, hyphen)).split('.')
@@ -24,7 +24,7 @@ function compareIdentifiers(a: string, b: string): number {
   return a < b ? -1 : 1
 }
 
-export function comparePrerelease(a: string, b: string): number {
+function comparePrerelease(a: string, b: string): number {
   const left = a.split('.')
   const right = b.split('.')
   for (let i = 0; i < Math.min(left.length, right.length); i++) {

@@ -4,7 +4,7 @@ import { dirname } from 'node:path'
 import type { AppLogEntry } from '../../shared/types/extensions'
 import { getGuiDataPath } from './data-dir'
 
-export const LOG_FILE_NAME = 'app-log.jsonl'
+const LOG_FILE_NAME = 'app-log.jsonl'
 const RECENT_LIMIT = 200
 const SAVE_DEBOUNCE_MS = 2000
 const MAX_LOG_BYTES = 512 * 1024
@@ -13,7 +13,7 @@ const LEVELS = ['info', 'warn', 'error'] as const
 export type { AppLogEntry }
 export type AppLogLevel = AppLogEntry['level']
 
-export function isAppLogEntry(value: unknown): value is AppLogEntry {
+function isAppLogEntry(value: unknown): value is AppLogEntry {
   if (typeof value !== 'object' || value === null) return false
   const entry = value as Record<string, unknown>
   return (
@@ -25,7 +25,7 @@ export function isAppLogEntry(value: unknown): value is AppLogEntry {
   )
 }
 
-export function describeLogDetail(detail: unknown): string | undefined {
+function describeLogDetail(detail: unknown): string | undefined {
   if (detail === undefined || detail === null) return undefined
   if (detail instanceof Error) return detail.stack ?? detail.message
   if (typeof detail === 'string') return detail

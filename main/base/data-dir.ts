@@ -1,8 +1,8 @@
 import { join, resolve } from 'node:path'
 
 export const GUI_DATA_ENV_VAR = 'VELL_DESKTOP_USER_DATA_DIR'
-export const CANONICAL_GUI_DATA_DIR_NAME = 'vell-desktop'
-export const LEGACY_GUI_DATA_DIR_NAME = '.vell-desktop-gui'
+const CANONICAL_GUI_DATA_DIR_NAME = 'vell-desktop'
+const LEGACY_GUI_DATA_DIR_NAME = '.vell-desktop-gui'
 const LEGACY_SHELL_STORAGE_NAMES = ['VELL Desktop', 'vell-desktop-gui']
 
 export const GUI_DATA_FILES = [

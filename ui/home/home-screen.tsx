@@ -22,6 +22,11 @@ import { useBusy } from './use-busy'
 
 /** The ways into work, and what has been done lately. */
 export function HomeScreen() {
+  const isPageReady = useAppStore((state) => state.isPageReady)
+  return isPageReady && <HomeScreenInfo />
+}
+
+function HomeScreenInfo() {
   const { t } = useTranslation()
   const { isBusy, run } = useBusy()
   return (

@@ -13,6 +13,7 @@ export async function initialize(): Promise<void> {
 
   inBackground(bridge.session.listRuntimes().then((all) => all.forEach(store.handleSessionRuntime)))
   store.setCurrentView(opensHome ? 'home' : 'chat')
+  useAppStore.setState({ isPageReady: true })
   inBackground(
     bridge.vell.getStatus().then(({ engine }) => {
       if (engine) useAppStore.setState({ vellEngine: engine })

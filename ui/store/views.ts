@@ -18,6 +18,8 @@ export type ChatSidePanel = 'files' | 'diff' | 'tasks' | 'team' | 'history'
 
 export interface ViewsSlice {
   currentView: View
+  /** Before, nobody knows which view the user wants to start with, nor any workspace. */
+  isPageReady: boolean
   sidebarOpen: boolean
   terminalOpen: boolean
   reviewOpen: boolean
@@ -45,6 +47,7 @@ export function sidePanelHidesPreview(panel: ChatSidePanel | null): boolean {
 
 export const createViewsSlice: Slice<ViewsSlice> = (set, get) => ({
   currentView: 'home',
+  isPageReady: false,
   sidebarOpen: true,
   terminalOpen: false,
   reviewOpen: false,

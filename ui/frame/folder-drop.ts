@@ -8,8 +8,6 @@ export function useFolderDrop(): boolean {
   useEffect(() => {
     const listening = new AbortController()
     const { signal } = listening
-    // Entering an element within the window comes before leaving the one around it.
-    let depth = 0
     let isOpening = false
 
     /** Null for a drag without files; else whether an element has taken it for itself. */
@@ -20,25 +18,19 @@ export function useFolderDrop(): boolean {
       return { isClaimed }
     }
 
-    const onEnter = (event: DragEvent) => {
-      const drag = accept(event)
-      if (!drag) return
-      depth++
-      setDraggingFolder(!drag.isClaimed)
-    }
     const onOver = (event: DragEvent) => {
       const drag = accept(event)
       if (!drag) return
       setDraggingFolder(!drag.isClaimed)
       if (!drag.isClaimed) event.dataTransfer!.dropEffect = 'copy'
     }
-    const onLeave = () => {
-      if (depth > 0 && --depth === 0) setDraggingFolder(false)
+    const onLeave = ({ relatedTarget }: DragEvent) => {
+      // From one element to another, the drag is still over the window.
+      if (!relatedTarget) setDraggingFolder(false)
     }
     const onDrop = async (event: DragEvent) => {
       const drag = accept(event)
       if (!drag) return
-      depth = 0
       setDraggingFolder(false)
       if (drag.isClaimed || isOpening) return
       const { getPathForFile } = window.vellDesktop.system
@@ -52,7 +44,7 @@ export function useFolderDrop(): boolean {
       }
     }
 
-    window.addEventListener('dragenter', onEnter, { signal })
+    window.addEventListener('dragenter', onOver, { signal })
     window.addEventListener('dragover', onOver, { signal })
     window.addEventListener('dragleave', onLeave, { signal })
     window.addEventListener('drop', (event) => void onDrop(event), { signal })

@@ -59,7 +59,7 @@ function StartError() {
       <TriangleAlert />
       <div>
         <strong>{t('home.errorBanner.couldntStart', { agent })}</strong>
-        <p>{error}</p>
+        <pre>{error}</pre>
         <p className="muted small">{t('home.errorBanner.checkInstalled', { agent })}</p>
       </div>
       {isOffered('settings') && (

@@ -1,5 +1,5 @@
 import { Clock, Trash2 } from 'lucide-react'
-import { type MouseEvent, useState } from 'react'
+import { type MouseEvent, useRef, useState } from 'react'
 import { pathsEqual } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import { useContextMenu } from '../controls/context-menu'
@@ -37,6 +37,7 @@ export function SessionEntry({
   const { archiveSession, unarchiveSession, deleteSession } = useAppStore.getState()
   const [isDeleting, setDeleting] = useState(false)
   const [isBusy, setBusy] = useState(false)
+  const title = useRef<HTMLButtonElement>(null)
   const menu = useContextMenu()
   const engine = showEngineTag ? getSessionEngineLabel(session) : null
 
@@ -81,7 +82,7 @@ export function SessionEntry({
     >
       <Clock className="session-entry-clock" />
       <div className="session-entry-text">
-        <button type="button" className="session-entry-open" onClick={onSelect}>
+        <button ref={title} type="button" className="session-entry-open" onClick={onSelect}>
           <span className="truncate">
             {getSessionTitle(session.name, sessionId, session.preview)}
           </span>
@@ -109,7 +110,10 @@ export function SessionEntry({
       />
       {isDeleting && (
         <DeleteStrip
-          onCancel={() => setDeleting(false)}
+          onCancel={() => {
+            setDeleting(false)
+            title.current?.focus()
+          }}
           onDelete={async () => {
             await whileBusy(deleteSession(session))
             setDeleting(false)

@@ -11,7 +11,7 @@ export function Heatmap({ days }: { days: ActivityDay[] }) {
     return [buildWeeks(cells), Math.max(0, ...cells.map(({ count }) => count))]
   }, [days])
   return (
-    <div ref={showNewest} className="heatmap">
+    <div key={weeks.length} ref={showNewest} className="heatmap">
       {weeks.map((week, column) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: weeks don't move
         <div key={column} className="heatmap-week">

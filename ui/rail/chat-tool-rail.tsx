@@ -4,6 +4,7 @@ import {
   ClipboardCheck,
   FileDiff,
   FolderTree,
+  ListChecks,
   LoaderCircle,
   SquareTerminal,
 } from 'lucide-react'
@@ -71,7 +72,7 @@ export function ChatToolRail() {
       )}
       {isOffered('team') && (
         <RailButton
-          icon={<LoaderCircle className={isTeamBusy ? 'spinning' : undefined} />}
+          icon={isTeamBusy ? <LoaderCircle className="spinning" /> : <ListChecks />}
           title={t('chat.toolbar.teamTasks')}
           isActive={teamTasksOpen}
           onClick={() => void toggleTeamTasks()}

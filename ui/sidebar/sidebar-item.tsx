@@ -19,7 +19,7 @@ export function SidebarItem({
     <button
       type="button"
       className={`quiet sidebar-item${compact ? ' sidebar-item-compact' : ''}`}
-      title={title}
+      title={title ?? (compact ? label : undefined)}
       aria-current={isActive ? 'page' : undefined}
       onClick={onClick}
     >

@@ -30,8 +30,8 @@ export function Sidebar() {
           <ProjectSection />
           <Navigation />
           <Sessions />
-          <Tools />
         </div>
+        <Tools />
       </aside>
       <ResizeHandle onResize={resize} onResizeEnd={save} />
     </>

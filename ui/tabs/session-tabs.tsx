@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import { pathsEqual } from '../../shared/paths'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { useTranslation } from '../i18n'
@@ -34,8 +35,10 @@ function SessionTab({ runtime }: { runtime: SessionRuntimeInfo }) {
   const isCurrent = useAppStore(
     (state) => state.activeSessionRuntimeId === runtimeId || runtime.active,
   )
-  const entry = useAppStore((state) =>
-    state.sessionList.find((listed) => pathsEqual(listed.path, path)),
+  const sessions = useAppStore((state) => state.sessionList)
+  const entry = useMemo(
+    () => sessions.find((listed) => pathsEqual(listed.path, path)),
+    [sessions, path],
   )
   const close = t('workspaceTabs.closeSessionTab')
   return (

@@ -47,7 +47,17 @@ export function Tab({
         {children}
       </button>
       {closeButton && (
-        <IconButton {...closeButton} className="on-hover tab-close" onClick={onClose}>
+        <IconButton
+          {...closeButton}
+          className="on-hover tab-close"
+          // A drag that starts here moves no tab.
+          draggable
+          onDragStart={(event) => {
+            event.preventDefault()
+            event.stopPropagation()
+          }}
+          onClick={onClose}
+        >
           <X />
         </IconButton>
       )}

@@ -20,10 +20,6 @@ export function useTabDrag() {
     'data-dragged': id === draggedId || undefined,
     'data-drop': target?.id === id && id !== draggedId ? target.placement : undefined,
     onDragStart: (event: DragEvent) => {
-      if ((event.target as Element).closest('.tab-close')) {
-        event.preventDefault()
-        return
-      }
       event.dataTransfer.setData(PROJECT_TAB_DRAG_TYPE, id)
       event.dataTransfer.effectAllowed = 'move'
       setDraggedId(id)

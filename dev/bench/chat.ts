@@ -1,0 +1,160 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { buildApplication, ROOT } from '../build'
+import { watchPage } from '../chat-watch'
+import { atMost, type Figure, toKnow } from '../figures'
+import { createHome, launch } from '../launch'
+
+const TURNS = 286
+/** A question, a group of tool calls, an answer. */
+const ROWS_A_TURN = 3
+const ANSWER_CHARS = 120_000
+const DELTAS = 6000
+/** Ten milliseconds pass between two of these: about 200 deltas a second. */
+const DELTAS_AT_ONCE = 2
+
+const text = (value: string) => [{ type: 'text', text: value }]
+const assistant = (content: unknown[]) => ({ role: 'assistant', content, timestamp: Date.now() })
+
+/** What an agent says in one turn of a long conversation: 7 messages, 4 tool calls. */
+function pastTurn(turn: number) {
+  const calls = ['read', 'bash', 'edit', 'grep'].map((name) => ({
+    type: 'toolCall',
+    id: `call-${turn}-${name}`,
+    name,
+    arguments: { path: `src/${turn}.ts`, command: 'npm test', oldText: 'a\nb', newText: 'c' },
+  }))
+  return [
+    { type: 'message_start', message: { role: 'user', content: text(`Question ${turn}`) } },
+    { type: 'message_end', message: assistant(calls) },
+    ...calls.map(({ id, name }) => ({
+      type: 'tool_execution_end',
+      toolCallId: id,
+      toolName: name,
+      result: { content: text('first line\n'.repeat(20)) },
+    })),
+    { type: 'turn_end' },
+    { type: 'message_end', message: assistant(text(section(turn).slice(0, 600))) },
+  ]
+}
+
+const section = (index: number) => `## Part ${index}
+
+A paragraph of **ordinary** prose with \`code\` and a [link](https://example.com/${index}), as an
+agent writes it. ${'It goes on for a while, over a line or two. '.repeat(24)}
+
+\`\`\`ts
+${Array.from({ length: 12 }, (_, line) => `const value${line} = compute(${index}, ${line})`).join('\n')}
+\`\`\`
+
+| name | value | meaning |
+| --- | ---: | --- |
+${Array.from({ length: 6 }, (_, row) => `| row ${row} | ${row * index} | what it is for |`).join('\n')}
+
+$$
+x_{${index}}^2 + \\frac{a}{b_{${index}}} = \\sqrt{c}
+$$
+
+`
+
+function longAnswer(): string {
+  let answer = ''
+  for (let index = 0; answer.length < ANSWER_CHARS; index++) answer += section(index)
+  return answer
+}
+
+function script() {
+  const answer = longAnswer()
+  const size = Math.ceil(answer.length / DELTAS)
+  const deltas = Array.from({ length: DELTAS }, (_, index) => ({
+    send: {
+      type: 'message_update',
+      assistantMessageEvent: {
+        type: 'text_delta',
+        delta: answer.slice(index * size, (index + 1) * size),
+      },
+    },
+  }))
+  const history = Array.from({ length: TURNS }, (_, turn) => pastTurn(turn)).flat()
+  const run = [
+    ...history.map((frame) => ({ send: frame })),
+    { wait: { file: 'go' } },
+    ...deltas.flatMap((delta, index) =>
+      index % DELTAS_AT_ONCE === 0 ? [{ wait: 10 }, delta] : [delta],
+    ),
+  ]
+  return { on: { prompt: [[{ run }]] } }
+}
+
+const rowCount = (page: Page) =>
+  page.evaluate(() => [
+    document.querySelectorAll('.chat-row').length,
+    document.querySelectorAll('.chat-row:empty').length,
+  ])
+
+/** Asks little of the page: a search for a text would cost more than all that is measured. */
+const isStreaming = (page: Page) => page.evaluate(() => !window.chatWatch.isOver())
+
+export default async function measureChat(): Promise<Figure[]> {
+  await buildApplication()
+  const home = createHome()
+  const scriptFile = join(home, 'script.json')
+  const go = join(home, 'go')
+  writeFileSync(
+    scriptFile,
+    JSON.stringify(script()).replace('"file":"go"', `"file":${JSON.stringify(go)}`),
+  )
+  const app = await launch({
+    appDir: ROOT,
+    home,
+    folder: home,
+    settings: { openToHomeOnLaunch: false },
+    env: { VELL_AGENT_SCRIPT: scriptFile },
+  })
+  try {
+    const { page } = app
+    // The name helper of the tool that compiles this file.
+    await page.addInitScript('globalThis.__name = (named) => named')
+    await page.addInitScript(watchPage)
+    await page.reload()
+    const composer = page.locator('textarea:visible').last()
+    await composer.fill('Go')
+    await composer.press('Enter')
+    let [rows = 0, undrawn = 0] = await rowCount(page)
+    while (rows < TURNS * ROWS_A_TURN || undrawn > 0) {
+      await page.waitForTimeout(200)
+      ;[rows = 0, undrawn = 0] = await rowCount(page)
+    }
+
+    await page.evaluate(() => window.chatWatch.start())
+    writeFileSync(go, '')
+    await composer.focus()
+    let keys = 0
+    while (await isStreaming(page)) {
+      for (let word = 0; word < 8; word++, keys++) await page.keyboard.type('a', { delay: 60 })
+      await page.keyboard.type(' ', { delay: 60 })
+    }
+    const seen = await page.evaluate(() => window.chatWatch.read())
+
+    const slowKeys = seen.keyDelays.filter((delay) => delay > 50).length
+    const { length } = seen.frames
+    const tenth = Math.floor(length / 10)
+    const cost = (frames: number[]) => frames.reduce((sum, ms) => sum + ms, 0) / frames.length
+    return [
+      toKnow('rows above the running answer', rows),
+      atMost('committed bubbles drawn again while it streams', seen.redrawnBubbles, 0),
+      atMost('drawings of the running answer a frame', seen.liveDrawings / length, 1),
+      atMost(
+        'cost of a frame in the last tenth of the answer over the first',
+        cost(seen.frames.slice(-tenth)) / cost(seen.frames.slice(0, tenth)),
+        1.5,
+      ),
+      toKnow('ms of script in a frame', cost(seen.frames)),
+      atMost('share of key presses that show after more than 50 ms', slowKeys / keys, 0.05),
+      atMost('tasks above 50 ms that draw nothing', seen.longTasks, 0),
+    ]
+  } finally {
+    await app.end()
+  }
+}

@@ -1,0 +1,109 @@
+interface ChatWatch {
+  start(): void
+  /** Once the answer that streamed stands among the messages. */
+  isOver(): boolean
+  read(): {
+    /** Milliseconds of script in each frame that drew something. */
+    frames: number[]
+    redrawnBubbles: number
+    liveDrawings: number
+    keyDelays: number[]
+    longTasks: number
+  }
+}
+
+declare global {
+  interface Window {
+    chatWatch: ChatWatch
+  }
+}
+
+/** What the page's renderer keeps of each drawn component, as far as it is read here. */
+interface Fiber {
+  tag: number
+  flags: number
+  memoizedProps: { className?: unknown } | null
+  child: Fiber | null
+  sibling: Fiber | null
+  alternate: Fiber | null
+}
+
+/** Runs in the page before its own code, and stands on its own. */
+export function watchPage(): void {
+  const HOST_ELEMENT = 5
+  const MEMO = [14, 15]
+  const DREW = 1
+  let seen = {
+    frames: [] as number[],
+    redrawnBubbles: 0,
+    liveDrawings: 0,
+    keyDelays: [] as number[],
+    longTasks: 0,
+  }
+  let drawings: [from: number, to: number][] = []
+
+  const visit = (fiber: Fiber, place: '' | 'row' | 'live'): void => {
+    const before = fiber.alternate
+    let where = place
+    if (fiber.tag === HOST_ELEMENT) {
+      const name = String(fiber.memoizedProps?.className ?? '')
+      if (name === 'chat-row') where = 'row'
+      if (name.includes('chat-live ') || name.endsWith('chat-live')) {
+        where = 'live'
+        seen.liveDrawings++
+      }
+    }
+    if (where === 'row' && before && MEMO.includes(fiber.tag) && fiber.flags & DREW) {
+      seen.redrawnBubbles++
+    }
+    if (where === 'live' || fiber.child === before?.child) return
+    for (let child = fiber.child; child; child = child.sibling) visit(child, where)
+  }
+  Object.assign(window, {
+    __REACT_DEVTOOLS_GLOBAL_HOOK__: {
+      supportsFiber: true,
+      inject: () => 1,
+      onCommitFiberUnmount() {},
+      onCommitFiberRoot: (_: number, root: { current: Fiber }) => visit(root.current, ''),
+    },
+  })
+
+  const ask = window.requestAnimationFrame.bind(window)
+  window.requestAnimationFrame = (callback) =>
+    ask((time) => {
+      const from = performance.now()
+      const drawn = seen.liveDrawings
+      callback(time)
+      // The drawing follows as a microtask, which was asked for before this one.
+      queueMicrotask(() => {
+        const to = performance.now()
+        if (seen.liveDrawings === drawn) return
+        seen.frames.push(to - from)
+        drawings.push([from, to])
+      })
+    })
+
+  const tasks: PerformanceEntry[] = []
+  new PerformanceObserver((list) => tasks.push(...list.getEntries())).observe({ type: 'longtask' })
+  new PerformanceObserver((list) => {
+    for (const { name, duration } of list.getEntries()) {
+      if (name === 'keydown') seen.keyDelays.push(duration)
+    }
+  }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit)
+
+  let startedAt = 0
+  window.chatWatch = {
+    start() {
+      startedAt = performance.now()
+      seen = { frames: [], redrawnBubbles: 0, liveDrawings: 0, keyDelays: [], longTasks: 0 }
+      drawings = []
+    },
+    isOver: () => seen.frames.length > 0 && !document.querySelector('.chat-live'),
+    read() {
+      const isDrawing = ({ startTime, duration }: PerformanceEntry) =>
+        drawings.some(([from, to]) => from < startTime + duration && to > startTime)
+      seen.longTasks = tasks.filter((task) => task.startTime > startedAt && !isDrawing(task)).length
+      return seen
+    },
+  }
+}

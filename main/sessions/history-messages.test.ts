@@ -180,6 +180,16 @@ a \`\`\` b
   expect(sessionHistoryToMarkdown([], meta)).toMatch(/- Messages: 0\n\n---\n\n\n$/)
 })
 
+test('an answer that was stored as plain text is exported as that text', () => {
+  const answer = { role: 'assistant', content: 'Plain words' }
+  const markdown = sessionHistoryToMarkdown([answer], {
+    title: '',
+    sessionId: null,
+    projectPath: null,
+  })
+  expect(markdown).toContain('## Assistant\n\nPlain words\n\n---')
+})
+
 test.each([
   ['a/b: c?', 's', 'a-b- c-.md'],
   [' ', 'x:y', 'session-x-y.md'],

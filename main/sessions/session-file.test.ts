@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -49,6 +49,13 @@ test.each([
   const path = session(...lines)
   expect(await inspectSessionContent(path)).toBe(state)
   expect((await readSessionMetadata(path)).contentState).toBe(state)
+})
+
+test('a file that ends in the zeros of a lost disk cache is not taken for empty', async () => {
+  const path = session(header)
+  truncateSync(path, 100 * 1024 * 1024)
+  expect(await inspectSessionContent(path)).toBe('unknown')
+  expect((await readSessionMetadata(path)).header?.id).toBe('s1')
 })
 
 test('a missing file fails nobody', async () => {
@@ -104,6 +111,18 @@ test('a large file is named by its last name record, wherever that stands', asyn
   )
   expect(await nameOf(header, named('Head'), big, named('Tail'))).toBe('Tail')
   expect(await nameOf(header, named('Head'), big, named(''))).toBeNull()
+})
+
+test('a large file that grows is named by what came last', async () => {
+  const path = session(header, answer(1_500_000), named('First'), answer(1_500_000))
+  const nameNow = async () => (await readSessionMetadata(path)).name
+  expect(await nameNow()).toBe('First')
+  const add = (...lines: object[]) =>
+    appendFileSync(path, lines.map((line) => `${JSON.stringify(line)}\n`).join(''))
+  add(answer(10))
+  expect(await nameNow()).toBe('First')
+  add(named(''), answer(1_500_000))
+  expect(await nameNow()).toBeNull()
 })
 
 test('a large file whose first message has no text previews a later one', async () => {

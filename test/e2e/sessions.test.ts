@@ -1,5 +1,5 @@
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
@@ -10,8 +10,8 @@ import { answersOf, forwardPushes } from './main-bridge'
 const PATIENCE = { timeout: 20_000 }
 
 /** The application on an empty folder, with the page's store in the test's own hands. */
-async function openPage(script: AgentScript, folder = createHome()) {
-  const app = await openApp({ folder, env: scriptEnv(script) })
+async function openPage(script: AgentScript, folder = createHome(), env = {}) {
+  const app = await openApp({ folder, env: { ...scriptEnv(script), ...env } })
   const page = await openStore(answersOf(app))
   await forwardPushes(app, page.bridge)
   const { subscribeToPushes } = await import('../../ui/store/subscriptions')
@@ -83,6 +83,44 @@ test('an edited prompt goes on from a fork, in the same tab; closing that shows 
     PATIENCE,
   )
 
-  await page.get().closeSessionTab(page.get().activeSessionRuntimeId!)
+  const runtimeId = page.get().activeSessionRuntimeId!
+  // While it works, closing asks first.
+  await vi.waitFor(
+    () => expect(page.get().sessionRuntimes[runtimeId]?.activity).not.toBe('working'),
+    PATIENCE,
+  )
+  await page.get().closeSessionTab(runtimeId)
   await vi.waitFor(() => expect(page.contents()[0]).toBe('user: other'), PATIENCE)
+})
+
+test('deleting the shown session trashes its file, shows the next one and keeps its numbers', async () => {
+  const folder = createHome()
+  const [bin, trashed] = [join(folder, 'bin'), join(folder, 'trashed')]
+  for (const path of [bin, trashed]) mkdirSync(path)
+  writeFileSync(join(bin, 'trash'), `#!/bin/sh\nmv "$1" '${trashed}'\n`)
+  chmodSync(join(bin, 'trash'), 0o755)
+  const env = { PATH: `${bin}:${process.env.PATH}` }
+  const page = await openPage({ on: { prompt: [{ run: [{ say: 'Yes.' }] }] } }, folder, env)
+  for (const text of ['stays', 'goes']) {
+    await page.get().createNewSession()
+    await page.get().sendPrompt(text)
+    await vi.waitFor(() => expect(page.contents()).toContain('assistant: Yes.'), PATIENCE)
+    await vi.waitFor(() => expect(page.get().isStreaming).toBe(false), PATIENCE)
+  }
+  const countMessages = async () =>
+    (await window.vellDesktop.activity.getStats()).ranges['7'].messages
+  expect(await countMessages()).toBe(4)
+
+  const shown = await vi.waitFor(async () => {
+    await page.get().refreshSessionList()
+    const listed = page.get().sessionList.find(({ preview }) => preview === 'goes')
+    expect(listed).toBeDefined()
+    return listed!
+  }, PATIENCE)
+  expect(await page.get().deleteSession(shown)).toMatchObject({ ok: true, method: 'trash' })
+  expect(existsSync(shown.path)).toBe(false)
+  expect(existsSync(join(trashed, basename(shown.path)))).toBe(true)
+  await vi.waitFor(() => expect(page.contents()[0]).toBe('user: stays'), PATIENCE)
+  expect(page.get().sessionList.map(({ preview }) => preview)).toEqual(['stays'])
+  expect(await countMessages()).toBe(4)
 })

@@ -1,0 +1,128 @@
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { qorAgent, scriptEnv } from '../../dev/agent/testing'
+import { converse } from '../../dev/conversation'
+import { createHome } from '../../dev/launch'
+import { type AppOptions, openApp } from './app'
+
+const PATIENCE = { timeout: 20_000 }
+const HEADER = '{"type":"session","id":"h"}\n'
+const MESSAGE = '{"type":"message","id":"m","message":{"role":"user","content":"Wait!"}}\n'
+
+function createProject() {
+  const home = createHome()
+  const folder = join(home, 'project')
+  mkdirSync(folder)
+  return { home, folder }
+}
+
+const openChat = (options: AppOptions) =>
+  openApp({ ...options, settings: { openToHomeOnLaunch: false, ...options.settings } })
+
+const listRuntimes = (page: Page) => page.evaluate(() => window.vellDesktop.session.listRuntimes())
+
+/** The file of the session that is shown, once its agent runs. */
+const shownFile = (page: Page) =>
+  vi.waitFor(async () => {
+    const shown = (await listRuntimes(page)).find(({ active }) => active)
+    expect(shown).toMatchObject({ status: 'running', sessionPath: expect.any(String) })
+    return { runtimeId: shown!.runtimeId, path: shown!.sessionPath!, pid: shown!.pid! }
+  }, PATIENCE)
+
+test('after a restart the last session with content goes on', async () => {
+  const { home, folder } = createProject()
+  const first = await openChat({ home, folder, keepHome: true })
+  await converse(first.page, 'remember the milk')
+  const { path } = await shownFile(first.page)
+  await first.close()
+  writeFileSync(join(dirname(path), 'newer-but-empty.jsonl'), HEADER)
+
+  const { page } = await openChat({ home, folder })
+  await page.getByRole('main').getByText('remember the milk').first().waitFor()
+  await converse(page, 'and the bread')
+  expect((await shownFile(page)).path).toBe(path)
+  const texts = readFileSync(path, 'utf8')
+  expect(texts).toMatch(/remember the milk.*and the bread/s)
+})
+
+test('a new tab takes its untouched file with it, and leaves one with a late message', async () => {
+  // Agents that take their time to end.
+  const { page } = await openChat({ ...createProject(), env: scriptEnv({ stubborn: true }) })
+  const openTab = async () => {
+    const { runtimeId } = await page.evaluate(() => window.vellDesktop.session.createNew())
+    const tab = await vi.waitFor(async () => {
+      const shown = await shownFile(page)
+      expect(shown.runtimeId).toBe(runtimeId)
+      return shown
+    }, PATIENCE)
+    mkdirSync(dirname(tab.path), { recursive: true })
+    writeFileSync(tab.path, HEADER)
+    return tab
+  }
+  const close = (runtimeId: string) =>
+    page.evaluate((id) => window.vellDesktop.session.closeRuntime(id), runtimeId)
+
+  const untouched = await openTab()
+  expect(await close(untouched.runtimeId)).toMatchObject({ empty: true, deleted: true })
+  expect(existsSync(untouched.path)).toBe(false)
+
+  const late = await openTab()
+  const closing = close(late.runtimeId)
+  // The tab is gone, its agent not yet.
+  await vi.waitFor(async () => {
+    const open = (await listRuntimes(page)).map(({ runtimeId }) => runtimeId)
+    expect(open).not.toContain(late.runtimeId)
+  }, PATIENCE)
+  appendFileSync(late.path, MESSAGE)
+  expect(await closing).toMatchObject({ empty: true, deleted: false })
+  expect(readFileSync(late.path, 'utf8')).toBe(HEADER + MESSAGE)
+})
+
+test('tags and archive marks survive a kill, whatever their names', async () => {
+  const first = await openChat({ ...createProject(), keepHome: true })
+  await first.page.evaluate(async () => {
+    const { tags, session } = window.vellDesktop
+    await tags.add('constructor', '#toString')
+    await tags.add('constructor', 'constructor')
+    await session.archive('hasOwnProperty')
+  })
+  first.process.kill('SIGKILL')
+  await first.close()
+
+  const { page } = await openChat({ home: first.home })
+  const kept = await page.evaluate(async () => {
+    const { tags, session } = window.vellDesktop
+    const archived = Object.keys(await session.listArchived())
+    return { all: await tags.getAll(), used: await tags.getAllUsed(), archived }
+  })
+  expect(kept).toEqual({
+    all: { constructor: ['tostring', 'constructor'] },
+    used: ['constructor', 'tostring'],
+    archived: ['hasOwnProperty'],
+  })
+})
+
+test('a stopped answer is back after a reload', async () => {
+  const { home, folder } = createProject()
+  const answer = { run: [{ say: 'Half an answer' }, { wait: 'forever' as const }] }
+  const { page } = await openChat({
+    home,
+    folder,
+    settings: { vellEngine: 'qor', vellExecutablePath: await qorAgent(join(home, 'bin')) },
+    env: scriptEnv({ on: { prompt: [[answer]] } }),
+  })
+  const chat = page.getByRole('main')
+  const composer = chat.getByRole('textbox')
+  await composer.fill('go')
+  await composer.press('Enter')
+  await chat.getByText('Half an answer').waitFor()
+  await composer.press('Escape')
+  await vi.waitFor(async () => {
+    const { path } = await shownFile(page)
+    expect(readFileSync(path, 'utf8')).toContain('aborted')
+  }, PATIENCE)
+  await page.reload()
+  await chat.getByText('Half an answer').waitFor()
+})

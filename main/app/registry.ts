@@ -11,6 +11,7 @@ import { SessionTagManager } from '../sessions/tags/session-tags'
 import { registerTagHandlers } from '../sessions/tags/tag-handlers'
 import { registerPermissionRulesHandlers } from '../settings/permission-rules-handlers'
 import { registerSettingsHandlers } from '../settings/settings-handlers'
+import { registerThemeHandlers } from '../themes/theme-handlers'
 import { wireWorkspaceActivity } from '../workspaces/activity-handlers'
 import { registerVellHandlers } from '../workspaces/agent-handlers'
 import { registerAskUserHandlers } from '../workspaces/agent-questions'
@@ -57,6 +58,7 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
       applyDictationShortcut: (binding) => globalDictationShortcut.apply(binding),
       applyPermissionMode: followPermissionMode(workspaceManager),
     }),
+  registerThemeHandlers,
   registerPermissionRulesHandlers,
   registerModelsConfigHandlers,
   ({ workspaceManager }) => {

@@ -226,7 +226,8 @@ export const reply: Respond = async (run, prompt, agent) => {
   for (const skill of SKILLS) {
     const match = skill.pattern.exec(request.text)
     if (!match) continue
-    if (agent.thinkingLevel !== 'off') await run.think(`You want me to do this: ${skill.does}.`)
+    if (agent.thinkingLevel !== 'off')
+      await run.think(`That is \`${skill.usage}\`: it ${skill.does}.`)
     const steps = await skill.act(turn, ...(match.slice(1) as string[]))
     if (steps) await suggest(turn, steps)
     return

@@ -1,7 +1,7 @@
-import { mkdtemp, readFile, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { AppLog, parseLogLines } from './app-log'
 
 let logPath: string
@@ -41,6 +41,19 @@ test('each entry is written once, also when the quit interrupts a write', async 
   await flushing
   await log.flushAsync()
   expect(await written()).toEqual(['a', 'b'])
+})
+
+test('entries go out by themselves, those that could not be written with a later write', async () => {
+  const folder = dirname(logPath)
+  await writeFile(folder, 'in the way')
+  const failure = vi.spyOn(console, 'error').mockReturnValue()
+  const log = new AppLog({ logPath, flushDelayMs: 10 })
+  log.info('app', 'a')
+  await expect.poll(() => failure.mock.calls.length, { timeout: 10_000 }).toBe(1)
+  await rm(folder)
+  log.info('app', 'b')
+  await expect.poll(() => written().catch(() => []), { timeout: 10_000 }).toEqual(['a', 'b'])
+  failure.mockRestore()
 })
 
 test('only a file above the limit is rotated', async () => {

@@ -7,6 +7,8 @@ import { converse } from '../../dev/conversation'
 import { createHome } from '../../dev/launch'
 import { type AppOptions, openApp } from './app'
 
+/** For the tests that start the application twice. */
+const TWO_STARTS = { timeout: 120_000 }
 const PATIENCE = { timeout: 20_000 }
 const HEADER = '{"type":"session","id":"h"}\n'
 const MESSAGE = '{"type":"message","id":"m","message":{"role":"user","content":"Wait!"}}\n'
@@ -31,7 +33,7 @@ const shownFile = (page: Page) =>
     return { runtimeId: shown!.runtimeId, path: shown!.sessionPath!, pid: shown!.pid! }
   }, PATIENCE)
 
-test('after a restart the last session with content goes on', async () => {
+test('after a restart the last session with content goes on', TWO_STARTS, async () => {
   const { home, folder } = createProject()
   const first = await openChat({ home, folder, keepHome: true })
   await converse(first.page, 'remember the milk')
@@ -80,7 +82,7 @@ test('a new tab takes its untouched file with it, and leaves one with a late mes
   expect(readFileSync(late.path, 'utf8')).toBe(HEADER + MESSAGE)
 })
 
-test('tags and archive marks survive a kill, whatever their names', async () => {
+test('tags and archive marks survive a kill, whatever their names', TWO_STARTS, async () => {
   const first = await openChat({ ...createProject(), keepHome: true })
   await first.page.evaluate(async () => {
     const { tags, session } = window.vellDesktop

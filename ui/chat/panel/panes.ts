@@ -1,5 +1,7 @@
 import type { ComponentType } from 'react'
 import { ChatProjectPicker } from '../../composer/project-picker/project-picker'
+import { FilePreview } from '../../files/preview/file-preview'
+import { ImageViewer } from '../../files/preview/image-viewer'
 import { SessionHistoryPanel } from '../../sessions/session-history-panel'
 import type { PanePlacement } from './pane-layout'
 
@@ -27,5 +29,7 @@ interface ChatPanes {
 /** Whoever builds one of these enters it here; until then nothing of it is shown. */
 export const CHAT_PANES: { [Name in keyof ChatPanes]?: ComponentType<ChatPanes[Name]> } = {
   history: SessionHistoryPanel,
+  filePreview: FilePreview,
+  imagePreview: ImageViewer,
   projectPicker: ChatProjectPicker,
 }

@@ -1,0 +1,85 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { scriptEnv } from '../../dev/agent/testing'
+import { converse } from '../../dev/conversation'
+import { createHome } from '../../dev/launch'
+import { openApp } from './app'
+
+const FILES = {
+  'one/main.ts': 'export const place = "one"\r\n',
+  'two/main.ts': 'export const place = "two"\r\n',
+  'guide.md': '# The guide\n\nRead **on**.\n',
+  'dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"><circle r="9"/></svg>',
+}
+
+test('files open from a message and the palette, are edited and saved, and no edit is lost', async () => {
+  const home = createHome()
+  const folder = join(home, 'project')
+  for (const [name, text] of Object.entries(FILES)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
+    writeFileSync(join(folder, name), text)
+  }
+  const read = (name: string) => readFileSync(join(folder, name), 'utf8')
+  const app = await openApp({
+    home,
+    folder,
+    settings: { openToHomeOnLaunch: false },
+    env: scriptEnv({ on: { prompt: [{ run: [{ say: 'See `two/main.ts` and `guide.md`.' }] }] } }),
+  })
+  const { page } = app
+  const { keyboard } = page
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const text = (name: string) => page.getByRole('textbox', { name, exact: true })
+  const openByName = async (name: string) => {
+    await keyboard.press('Control+k')
+    await keyboard.type(name)
+    await page.getByRole('option', { name }).first().waitFor()
+    await keyboard.press('Enter')
+  }
+
+  await page.getByText('Vell running').waitFor()
+  await converse(page, 'Where?')
+  await page.getByRole('button', { name: 'two/main.ts' }).click()
+  const editor = text('two/main.ts')
+  await editor.getByText('"two"').waitFor()
+
+  await editor.click()
+  await keyboard.press('Control+End')
+  await keyboard.type('// more')
+  await press('Save file')
+  await page.getByText('saved', { exact: true }).waitFor()
+  expect(read('two/main.ts')).toBe('export const place = "two"\r\n// more')
+  expect(read('one/main.ts')).toBe(FILES['one/main.ts'])
+
+  // Another file, closing the pane, closing the window: each asks.
+  await editor.click()
+  await keyboard.type('draft ')
+  await openByName('guide.md')
+  await page.getByText('Discard unsaved changes to main.ts?').waitFor()
+  await press('Keep editing')
+  await press('Close editor')
+  await press('Keep editing')
+  await page.close({ runBeforeUnload: true })
+  await page.getByText('Discard unsaved changes to main.ts?').waitFor()
+  await app.answer('Keep editing')
+  await editor.getByText('draft ').waitFor()
+
+  // An agent's change is not overwritten unasked.
+  writeFileSync(join(folder, 'two/main.ts'), 'by the agent')
+  await press('Save file')
+  await page.getByText('main.ts was changed on disk').waitFor()
+  await press('Keep editing')
+  expect(read('two/main.ts')).toBe('by the agent')
+  await press('Revert changes')
+  await page.getByText('modified', { exact: true }).waitFor({ state: 'detached' })
+  expect(await editor.innerText()).not.toContain('draft')
+
+  await openByName('guide.md')
+  await page.getByRole('heading', { name: 'The guide' }).waitFor()
+  await openByName('dot.svg')
+  const image = page.getByRole('img', { name: 'dot.svg' })
+  await vi.waitFor(async () =>
+    expect(await image.evaluate((shown) => (shown as HTMLImageElement).naturalWidth)).toBe(20),
+  )
+})

@@ -1,0 +1,108 @@
+import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { t } from '../../i18n'
+import { useAppStore } from '../../store'
+import { createDebouncedBuffer } from '../editor/debounced-buffer'
+import { type PreviewLoadError, toPreviewLoadError } from './preview-error'
+
+const EDITOR_INPUT_DEBOUNCE_MS = 150
+const SAVED_BADGE_MS = 2000
+
+/** Agents write to the same files: what came from them since is not replaced unasked. */
+async function mayReplace(path: string, savedContent: string | null, text: string) {
+  const onDisk = await window.vellDesktop.files.read(path).catch(() => savedContent)
+  if (onDisk === savedContent || onDisk === text) return true
+  const fileName = path.split(/[\\/]/).at(-1)!
+  return useAppStore.getState().requestConfirm({
+    message: t('files.preview.changedOnDisk', { fileName }),
+    confirmLabel: t('files.preview.saveTitle'),
+    cancelLabel: t('editorGuard.keepEditing'),
+    danger: true,
+  })
+}
+
+/** The text of one file between the disk and the editor. A PDF is left to its viewer. */
+export function useFileBuffer(path: string, isPdf: boolean) {
+  const setEditorDirty = useAppStore((state) => state.setEditorDirty)
+  const [content, setContent] = useState<string | null>(null)
+  const [savedContent, setSavedContent] = useState<string | null>(null)
+  const [error, setError] = useState<PreviewLoadError | null>(null)
+  const [isSaving, setIsSaving] = useState(false)
+  /** Grows with each save. */
+  const [saves, setSaves] = useState(0)
+  const [showsSaved, setShowsSaved] = useState(false)
+  /** What the editor holds, ahead of `content` while somebody types. */
+  const typed = useRef<string | null>(null)
+  // Drawn at once: a key pressed between the commit and a later drawing would be overwritten.
+  const [buffer] = useState(() =>
+    createDebouncedBuffer(EDITOR_INPUT_DEBOUNCE_MS, (text) => flushSync(() => setContent(text))),
+  )
+
+  useEffect(() => {
+    if (isPdf) return
+    let isCurrent = true
+    window.vellDesktop.files.read(path).then(
+      (text) => {
+        if (!isCurrent) return
+        typed.current = text
+        setContent(text)
+        setSavedContent(text)
+      },
+      (failure) => isCurrent && setError(toPreviewLoadError(failure, 'readFailed')),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [path, isPdf])
+
+  useEffect(
+    () => () => {
+      buffer.cancel()
+      setEditorDirty(false)
+    },
+    [buffer, setEditorDirty],
+  )
+
+  useEffect(() => {
+    if (saves === 0) return
+    setShowsSaved(true)
+    const timer = setTimeout(() => setShowsSaved(false), SAVED_BADGE_MS)
+    return () => clearTimeout(timer)
+  }, [saves])
+
+  function edit(text: string): void {
+    typed.current = text
+    buffer.push(text)
+    setEditorDirty(text !== savedContent)
+  }
+
+  async function save(): Promise<void> {
+    const text = buffer.flush() ?? content
+    if (text === null) return
+    setIsSaving(true)
+    setShowsSaved(false)
+    try {
+      if (!(await mayReplace(path, savedContent, text))) return
+      await window.vellDesktop.files.write(path, text)
+      setError(null)
+      setSavedContent(text)
+      setSaves((count) => count + 1)
+      setEditorDirty(typed.current !== text)
+    } catch (failure) {
+      setError(toPreviewLoadError(failure, 'saveFailed'))
+    } finally {
+      setIsSaving(false)
+    }
+  }
+
+  function revert(): void {
+    if (savedContent === null) return
+    // Through the typed text, or the editor would see no change and keep it.
+    buffer.flush()
+    typed.current = savedContent
+    setContent(savedContent)
+    setEditorDirty(false)
+  }
+
+  return { content, savedContent, error, isSaving, showsSaved, saves, edit, save, revert }
+}

@@ -34,14 +34,16 @@ async function openChat(script: AgentScript = {}, files: Record<string, string> 
     keys: page.keyboard,
     queue: page.getByRole('region', { name: 'Queued messages' }),
     /** What the agent was told, in short. */
-    told: () =>
-      readLog(log).flatMap((entry) => {
-        const command = 'command' in entry ? (entry.command as Record<string, unknown>) : null
-        if (!command || !['prompt', 'steer', 'abort'].includes(String(command.type))) return []
-        return [`${command.type} ${command.message ?? ''}`.trim()]
-      }),
+    told: () => commandsIn(log),
   }
 }
+
+const commandsIn = (log: string) =>
+  readLog(log).flatMap((entry) => {
+    const command = 'command' in entry ? (entry.command as Record<string, unknown>) : null
+    if (!command || !['prompt', 'steer', 'abort'].includes(String(command.type))) return []
+    return [`${command.type} ${command.message ?? ''}`.trim()]
+  })
 
 const textOf = (composer: Locator) => composer.inputValue()
 
@@ -95,6 +97,11 @@ test('commands and files are chosen with the keys, and nothing is sent', async (
   expect(await textOf(composer)).toBe('see @domain.md ')
   await keys.press('Control+z')
   expect(await textOf(composer)).toBe('see @mai')
+  await keys.press('End')
+  await keys.type('n')
+  await page.getByRole('option', { name: 'main.c' }).waitFor()
+  await keys.press('Home')
+  await page.getByRole('listbox').waitFor({ state: 'detached' })
   await keys.press('Control+a')
 
   await keys.type('/new')
@@ -138,9 +145,7 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   await app.choosePath(note)
   const chip = page.getByRole('button', { name: 'Remove: note.txt' })
   await chip.waitFor()
-  await vi.waitFor(() =>
-    expect(composer.evaluate((e) => e === document.activeElement)).resolves.toBe(true),
-  )
+  await page.locator('.composer-text:focus').waitFor()
   await keys.type('half a thought')
   await keys.press('ArrowUp')
   expect(await textOf(composer)).toBe('first prompt')
@@ -152,6 +157,30 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   await keys.press('Control+Shift+BracketLeft')
   await vi.waitFor(async () => expect(await textOf(composer)).toBe('half a thought'))
   await chip.waitFor()
+})
+
+test('what is typed while the agent starts waits for it', async () => {
+  const home = createHome()
+  const [folder, log, ready] = ['first', 'agent.log', 'ready'].map((name) => join(home, name))
+  mkdirSync(folder!)
+  const { page } = await openApp({
+    home,
+    folder,
+    settings: { openToHomeOnLaunch: false },
+    env: scriptEnv({ start: [{ wait: { file: ready! } }] }, log),
+  })
+  const field = page.locator('.composer-text')
+  await page.getByPlaceholder('Vell agent is not running...').waitFor()
+  await page.locator('.composer-text:focus').waitFor()
+  await page.keyboard.type('early')
+  await page.keyboard.press('Enter')
+  await page.getByRole('region', { name: 'Queued messages' }).getByText('early').waitFor()
+  await page.keyboard.type('half a th')
+  writeFileSync(ready!, '')
+  await page.getByRole('button', { name: 'Copy' }).first().waitFor({ state: 'attached' })
+  await page.keyboard.type('ought')
+  expect(await textOf(field)).toBe('half a thought')
+  await vi.waitFor(() => expect(commandsIn(log!)).toEqual(['prompt early']))
 })
 
 test('a prompt whose agent does not start comes back', async () => {
@@ -167,6 +196,11 @@ test('a prompt whose agent does not start comes back', async () => {
   const field = page.locator('.composer-text')
   await vi.waitFor(async () => expect(await textOf(field)).toBe('and then?'), 20_000)
   expect(await composer.count()).toBe(0)
+
+  await field.focus()
+  await keys.type(' Hello?')
+  await keys.press('Enter')
+  expect(await textOf(field)).toBe('and then? Hello?')
 })
 
 test('of three dropped files the one too large is refused, and says why', async () => {

@@ -34,7 +34,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   const { t } = useTranslation()
   const field = useRef<HTMLTextAreaElement>(null)
   const isStreaming = useAppStore((state) => state.isStreaming)
-  const isDisabled = useAppStore(
+  const isAgentDown = useAppStore(
     ({ vellStatus }) => vellStatus === 'starting' || vellStatus === 'error',
   )
   const engine = useAppStore((state) => state.vellEngine)
@@ -48,10 +48,10 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   const mentions = useMentions(field)
   const openList = [mentions.list, slash.list].find(({ isOpen }) => isOpen)
   const draft = useDraft(field, closePopups)
-  useFocusRequests(field, isDisabled)
+  useFocusRequests(field)
   usePendingInsert(field, closePopups)
   useStopKey(stopTurn)
-  const isDropTarget = useFileDrop(dropZone, isDisabled, (files) => {
+  const isDropTarget = useFileDrop(dropZone, (files) => {
     void attachFiles(files.map(droppedFile))
   })
 
@@ -68,10 +68,10 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
 
   /** Empties the composer for a prompt on its way; null when there is nothing to send yet. */
   function takePrompt() {
-    const { attachmentReads, composerDrafts, recordPrompt, saveComposerDraft } =
+    const { attachmentReads, composerDrafts, recordPrompt, saveComposerDraft, vellStatus } =
       useAppStore.getState()
     const text = field.current?.value.trim()
-    if (!text || attachmentReads > 0) return null
+    if (!text || attachmentReads > 0 || vellStatus === 'error') return null
     recordPrompt(text)
     reset()
     saveComposerDraft(workspaceId, EMPTY_COMPOSER_DRAFT)
@@ -79,6 +79,10 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   }
 
   function sendNow() {
+    if (useAppStore.getState().vellStatus === 'starting') {
+      queue()
+      return
+    }
     const prompt = takePrompt()
     if (!prompt) return
     const { message, options } = composePrompt(prompt.text, prompt.attachments)
@@ -86,13 +90,14 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   }
 
   function send() {
-    const state = useAppStore.getState()
-    if (!state.isStreaming) {
-      sendNow()
-      return
-    }
+    if (useAppStore.getState().isStreaming) queue()
+    else sendNow()
+  }
+
+  function queue() {
     const prompt = takePrompt()
-    if (prompt) state.queuePrompt(workspaceId, prompt.text, prompt.attachments)
+    if (!prompt) return
+    useAppStore.getState().queuePrompt(workspaceId, prompt.text, prompt.attachments)
   }
 
   function editQueued({ id, text, attachments: queued }: QueuedPrompt) {
@@ -161,9 +166,8 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
           ref={field}
           className="composer-text"
           rows={1}
-          disabled={isDisabled}
           placeholder={
-            isDisabled
+            isAgentDown
               ? t('chat.composer.placeholderNotRunning', { agent })
               : isStreaming
                 ? t('chat.composer.placeholderQueue')
@@ -177,12 +181,13 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
             slash.follow(currentTarget.value)
             mentions.follow(currentTarget)
           }}
+          onSelect={({ currentTarget }) => mentions.followCaret(currentTarget)}
           onKeyDown={onKeyDown}
           onPaste={onPaste}
           onBlur={closePopups}
         />
         <ComposerToolbar
-          isDisabled={isDisabled}
+          isAgentDown={isAgentDown}
           onSend={() => {
             send()
             field.current?.focus()

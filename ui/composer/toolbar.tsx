@@ -9,16 +9,17 @@ import { ComposerPermissionMenu } from './pickers/permission-menu'
 import { ThinkingLevelSelector } from './pickers/thinking-level-selector'
 
 export function ComposerToolbar({
-  isDisabled,
+  isAgentDown,
   onSend,
   onStop,
 }: {
-  isDisabled: boolean
+  isAgentDown: boolean
   onSend: () => void
   onStop: () => void
 }) {
   const { t } = useTranslation()
   const isStreaming = useAppStore((state) => state.isStreaming)
+  const hasFailed = useAppStore((state) => state.vellStatus === 'error')
   const isReading = useAppStore((state) => state.attachmentReads > 0)
   const isModelPickerOpen = useAppStore((state) => state.modelPickerOpen)
   const permissionMode = useAppStore((state) => state.settings?.permissionMode)
@@ -54,7 +55,6 @@ export function ComposerToolbar({
         className="icon"
         title={t('common.attachFile')}
         aria-label={t('common.attachFile')}
-        disabled={isDisabled}
         onClick={pickFiles}
       >
         <Paperclip />
@@ -83,7 +83,7 @@ export function ComposerToolbar({
       )}
       <span className="composer-toolbar-space" />
       {/* Opening the list may start the agent, and it stays open meanwhile. */}
-      {(!isDisabled || isModelPickerOpen) && (
+      {(!isAgentDown || isModelPickerOpen) && (
         <div className="composer-models">
           <ModelSelector compact />
           <ThinkingLevelSelector />
@@ -105,7 +105,7 @@ export function ComposerToolbar({
           className="primary composer-action"
           title={t('chat.sendButton.titleWithShortcut')}
           aria-label={t('chat.sendButton.ariaLabel')}
-          disabled={isDisabled || isReading}
+          disabled={hasFailed || isReading}
           onClick={onSend}
         >
           <CornerDownLeft />

@@ -93,6 +93,35 @@ describe('a prompt sent before the agent runs', () => {
     expect(get().heldSendQueues).toEqual(['w1'])
   })
 
+  test('waits in the queue while the agent starts, behind none that was paused', async () => {
+    const start = slowStart()
+    const { get, set, bridge, settle, emit } = await openStore(start.answers)
+    const sent = () => bridge.callsTo('vell:prompt').map(([text]) => text)
+    get().queuePrompt('w1', 'paused', [])
+    set({ vellStatus: 'starting', heldSendQueues: ['w1'] })
+    for (const text of ['first', 'second']) get().queuePrompt('w1', text, [])
+    await settle()
+    expect(sent()).toEqual([])
+    start.finish('running')
+    await vi.waitFor(() => expect(sent()).toEqual(['first']))
+    await settle()
+    expect(get().sendQueues.w1).toMatchObject([{ text: 'paused' }, { text: 'second' }])
+    emit({ type: 'agent_start' }, END)
+    await settle()
+    expect(sent()).toEqual(['first', 'paused'])
+  })
+
+  test('is kept in the queue when that agent fails', async () => {
+    const start = slowStart()
+    const { get, set, settle } = await openStore(start.answers)
+    set({ vellStatus: 'starting' })
+    get().queuePrompt('w1', 'go', [])
+    await settle()
+    start.finish('error')
+    await settle()
+    expect(get()).toMatchObject({ sendQueues: { w1: [{ text: 'go' }] }, heldSendQueues: ['w1'] })
+  })
+
   test('leaves the council plan it carries up for approval', async () => {
     const start = slowStart()
     const { get, set, settle } = await openStore(start.answers)

@@ -1,7 +1,7 @@
 import type { ComposerAttachment } from '../../shared/types/files'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { composePrompt } from '../composer/compose-prompt'
-import { composerWorkspaceId, deliverPrompt } from './deliver-prompt'
+import { composerWorkspaceId, deliverPrompt, whileSameTarget } from './deliver-prompt'
 import { generateId } from './ids'
 import { isSameSession, type SessionIdentity, shownSession } from './session-identity'
 import type { AppStore, GetStore, SetStore, Slice } from './store'
@@ -30,15 +30,11 @@ export interface SendQueueSlice {
 export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
   sendQueues: {},
   heldSendQueues: [],
-  queuePrompt: (workspaceId, text, attachments) =>
-    set((state) => ({
-      sendQueues: withQueued(state.sendQueues, workspaceId, {
-        id: generateId(),
-        text,
-        attachments,
-        session: shownSession(state),
-      }),
-    })),
+  queuePrompt: (workspaceId, text, attachments) => {
+    const prompt = { id: generateId(), text, attachments, session: shownSession(get()) }
+    set(({ sendQueues }) => ({ sendQueues: withQueued(sendQueues, workspaceId, prompt) }))
+    if (get().vellStatus === 'starting') void sendOnceStarted(set, get, workspaceId, prompt.id)
+  },
   removeQueuedPrompt: (workspaceId, promptId) =>
     set(({ sendQueues }) => ({ sendQueues: withoutQueued(sendQueues, workspaceId, promptId) })),
   sendQueuedPromptNow: async (workspaceId, promptId) => {
@@ -55,6 +51,22 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
     }))
   },
 })
+
+/** While the agent starts there is no turn whose end would send the prompt. */
+async function sendOnceStarted(
+  set: SetStore,
+  get: GetStore,
+  workspaceId: string,
+  promptId: string,
+): Promise<void> {
+  const isTarget = whileSameTarget(get)
+  await get().startVell()
+  // The history comes first: a chat that has gone on would not take it.
+  if (isTarget() && get().sessionLoading) await get().reloadActiveSession({ refreshList: false })
+  if (!isTarget() || get().isStreaming) return
+  if (get().vellStatus === 'running') await get().sendQueuedPromptNow(workspaceId, promptId)
+  else holdSendQueue(set, get)
+}
 
 export function isForShownSession(state: AppStore, prompt: QueuedPrompt): boolean {
   return isSameSession(prompt.session, shownSession(state))

@@ -8,12 +8,8 @@ const droppedFiles = (transfer: DataTransfer): File[] =>
     .filter((item) => item.kind === 'file' && !item.webkitGetAsEntry()?.isDirectory)
     .flatMap((item) => item.getAsFile() ?? [])
 
-/** True while files are held over the zone and can be dropped there. */
-export function useFileDrop(
-  zone: HTMLElement | null,
-  isDisabled: boolean,
-  onDrop: (files: File[]) => void,
-): boolean {
+/** True while files are held over the zone. */
+export function useFileDrop(zone: HTMLElement | null, onDrop: (files: File[]) => void): boolean {
   const [isOver, setOver] = useState(false)
   const latest = useRef(onDrop)
   latest.current = onDrop
@@ -34,7 +30,7 @@ export function useFileDrop(
         if (!isFileDrag(event.dataTransfer)) return
         event.preventDefault()
         depth++
-        setOver(!isDisabled)
+        setOver(true)
       },
       { signal },
     )
@@ -43,7 +39,7 @@ export function useFileDrop(
       (event) => {
         if (!isFileDrag(event.dataTransfer)) return
         event.preventDefault()
-        event.dataTransfer!.dropEffect = isDisabled ? 'none' : 'copy'
+        event.dataTransfer!.dropEffect = 'copy'
       },
       { signal },
     )
@@ -62,7 +58,7 @@ export function useFileDrop(
         const files = isFileDrag(event.dataTransfer) ? droppedFiles(event.dataTransfer!) : []
         if (files.length === 0) return
         event.preventDefault()
-        if (!isDisabled) latest.current(files)
+        latest.current(files)
       },
       { signal },
     )
@@ -70,7 +66,7 @@ export function useFileDrop(
       listening.abort()
       leave()
     }
-  }, [zone, isDisabled])
+  }, [zone])
 
   return isOver
 }

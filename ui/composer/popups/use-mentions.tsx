@@ -54,6 +54,10 @@ export function useMentions(field: RefObject<HTMLTextAreaElement | null>) {
     list,
     close,
     follow: (text: HTMLTextAreaElement) => setMention(detectMention(text)),
+    /** A choice replaces what stands before the caret, which must not leave the word. */
+    followCaret: (text: HTMLTextAreaElement) => {
+      if (mention && detectMention(text)?.start !== mention.start) close()
+    },
     popup: list.isOpen && (
       <ComposerPopup
         list={list}

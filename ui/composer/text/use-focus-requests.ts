@@ -3,10 +3,7 @@ import { useAppStore } from '../../store'
 import { useChatVisible } from '../../store/visibility'
 
 /** Gives the field the focus when it is asked for, as soon as the field can take it. */
-export function useFocusRequests(
-  field: RefObject<HTMLTextAreaElement | null>,
-  isDisabled: boolean,
-): void {
+export function useFocusRequests(field: RefObject<HTMLTextAreaElement | null>): void {
   const isRequested = useAppStore((state) => state.composerFocusRequested)
   const isLoading = useAppStore((state) => state.sessionLoading)
   const requestFocus = useAppStore((state) => state.requestComposerFocus)
@@ -19,13 +16,13 @@ export function useFocusRequests(
   }, [isVisible, requestFocus])
 
   useEffect(() => {
-    if (!isRequested || isDisabled || isLoading || !isVisible) return
+    if (!isRequested || isLoading || !isVisible) return
     const frame = requestAnimationFrame(() => {
       field.current?.focus()
       if (document.activeElement === field.current) clearRequest()
     })
     return () => cancelAnimationFrame(frame)
-  }, [field, isRequested, isDisabled, isLoading, isVisible, clearRequest])
+  }, [field, isRequested, isLoading, isVisible, clearRequest])
 
   useEffect(() => {
     if (!isRequested) return
@@ -36,12 +33,11 @@ export function useFocusRequests(
     return () => document.removeEventListener('focusin', onFocus)
   }, [field, isRequested, clearRequest])
 
-  // A field that is switched off or replaced loses the focus, which is due back to it.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: switched off between two runs
+  // The field that takes this one's place is due its focus.
   useLayoutEffect(() => {
     const text = field.current
     return () => {
       if (text && document.activeElement === text) requestFocus()
     }
-  }, [field, isDisabled, requestFocus])
+  }, [field, requestFocus])
 }

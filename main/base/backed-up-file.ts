@@ -1,8 +1,14 @@
 import { readFile } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { appLog } from './app-log'
 import { setAsideSync, writeStoreFile } from './store-file'
 
 /** A store's file with the last good one beside it, for lists that the user can't make again. */
 export class BackedUpFile<Content> {
+  private text = ''
+  private waiting: Promise<void> | undefined
+  private last: Promise<void> = Promise.resolve()
+
   constructor(
     private readonly path: string,
     /** Undefined for a text that is no such file. */
@@ -13,12 +19,29 @@ export class BackedUpFile<Content> {
     return (await this.readOne(this.path)) ?? (await this.readOne(this.backupPath))
   }
 
-  async write(text: string): Promise<void> {
+  /** Writes follow each other; those that wait at the same time are one, with the latest text. */
+  write(text: string): Promise<void> {
+    this.text = text
+    if (!this.waiting) {
+      this.waiting = this.last
+        .catch(() => {})
+        .then(() => {
+          this.waiting = undefined
+          return this.replace(this.text)
+        })
+      this.last = this.waiting
+    }
+    return this.waiting
+  }
+
+  private async replace(text: string): Promise<void> {
     const current = await readText(this.path)
     // A damaged file must not take the place of the good copy.
     if (current !== undefined) {
-      if (this.parse(current) === undefined) setAsideSync(this.path)
-      else await writeStoreFile(this.backupPath, current)
+      if (this.parse(current) === undefined) {
+        const aside = setAsideSync(this.path)
+        appLog.warn('store', `${basename(this.path)} could not be read and was kept as ${aside}`)
+      } else await writeStoreFile(this.backupPath, current)
     }
     await writeStoreFile(this.path, text)
   }

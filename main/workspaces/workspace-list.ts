@@ -2,9 +2,10 @@ import { homedir } from 'node:os'
 import { t } from '../../shared/i18n'
 import type { Workspace } from '../../shared/types/workspace'
 import type { VellRpcManager } from '../agent/process-manager'
+import { appLog } from '../base/app-log'
 import { getGuiDataPath } from '../base/data-dir'
 import { FileService } from '../files/file-service'
-import { WorkspaceFile } from './workspace-file'
+import { openWorkspaceFile, type WorkspaceState } from './workspace-file'
 
 const WORKSPACE_COLORS = [
   '#3b82f6',
@@ -29,22 +30,24 @@ export class WorkspaceList {
   readonly managers = new Map<string, VellRpcManager>()
   readonly fileServices = new Map<string, FileService>()
   private nextColorIndex = 0
-  private readonly file = new WorkspaceFile(getGuiDataPath('workspaces.json'), () => ({
-    workspaces: this.records,
-    activeWorkspaceId: this.activeId,
-  }))
+  private readonly file = openWorkspaceFile(getGuiDataPath('workspaces.json'))
 
   constructor(private readonly createManager: () => VellRpcManager) {}
 
   async load(): Promise<void> {
-    const { workspaces, activeWorkspaceId } = await this.file.load()
-    this.records = workspaces
-    this.activeId = activeWorkspaceId
-    for (const { id, path } of workspaces) this.equip(id, path)
+    const stored = await this.file.read()
+    if (!stored) return
+    this.records = stored.workspaces
+    this.activeId = stored.activeWorkspaceId
+    for (const { id, path } of stored.workspaces) this.equip(id, path)
   }
 
-  save(): Promise<void> {
-    return this.file.save()
+  /** What can't be saved now is part of the next save. */
+  async save(): Promise<void> {
+    const state: WorkspaceState = { workspaces: this.records, activeWorkspaceId: this.activeId }
+    await this.file.write(JSON.stringify(state, null, 2)).catch((error: unknown) => {
+      appLog.error('workspaces', 'Failed to save workspaces.json', error)
+    })
   }
 
   find(workspaceId: string | null | undefined): Workspace | undefined {

@@ -69,13 +69,18 @@ test('a start that fails says why and ends', async () => {
   expect(output).toContain('EEXIST')
 })
 
-test('settings survive a kill at any moment', async () => {
+test('settings and workspaces survive a kill at any moment', async () => {
   const app = await openLoaded({ keepHome: true })
   // Keeps saving until the process is gone under it.
   const saved = app.page.evaluate(async () => {
-    const { settings } = window.vellDesktop
+    const { settings, workspace } = window.vellDesktop
     await settings.save({ theme: 'nord' })
-    for (let fontSize = 17; ; fontSize++) void settings.save({ fontSize })
+    const { id } = await workspace.create('first', '/first')
+    await workspace.create('second', '/second')
+    for (let fontSize = 17; ; fontSize++) {
+      void settings.save({ fontSize })
+      void workspace.rename(id, `first ${fontSize}`)
+    }
   })
   saved.catch(() => {})
   await vi.waitFor(() => expect(readSettings(app).fontSize).toBeGreaterThan(20), 20_000)
@@ -87,6 +92,9 @@ test('settings survive a kill at any moment', async () => {
   const settings = await again.page.evaluate(() => window.vellDesktop.settings.getAll())
   expect(settings.theme).toBe('nord')
   expect(settings.fontSize).toBeGreaterThan(20)
+  const workspaces = await again.page.evaluate(() => window.vellDesktop.workspace.list())
+  expect(workspaces.map(({ path }) => path)).toEqual(expect.arrayContaining(['/first', '/second']))
+  expect(workspaces.find(({ path }) => path === '/first')?.name).toMatch(/^first \d+$/)
 })
 
 test('a request from another origin is refused', async () => {

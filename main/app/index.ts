@@ -82,7 +82,9 @@ function run(): void {
     editorGuard,
     mainWindow,
     stopServices: () => workspaceManager?.stopAll(),
-    settle: () => activityStatsStore.flush(),
+    async settle() {
+      await Promise.all([activityStatsStore.flush(), workspaceManager?.saved()])
+    },
     finish() {
       tray.destroy()
       appLog.flushSync()

@@ -34,6 +34,11 @@ export class BackedUpFile<Content> {
     return this.waiting
   }
 
+  /** Waits for the writes under way. */
+  async settled(): Promise<void> {
+    await this.last.catch(() => {})
+  }
+
   private async replace(text: string): Promise<void> {
     const current = await readText(this.path)
     // A damaged file must not take the place of the good copy.

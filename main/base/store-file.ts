@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
+import { renameSync } from 'node:fs'
 import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
@@ -10,7 +10,7 @@ const queues = new Map<string, Promise<void>>()
 const temporaryName = (path: string) =>
   `${path}.${process.pid}-${randomBytes(4).toString('hex')}.tmp`
 
-export interface WriteOptions {
+interface WriteOptions {
   /** File permission bits; secrets pass 0o600. */
   mode?: number
 }
@@ -45,30 +45,6 @@ async function replaceFile(path: string, content: string | Uint8Array, { mode }:
     await rename(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
-    throw error
-  }
-}
-
-/** The same for the few moments that can't wait, such as the quit. */
-export function writeStoreFileSync(
-  path: string,
-  content: string,
-  { mode }: WriteOptions = {},
-): void {
-  const temporary = temporaryName(path)
-  mkdirSync(dirname(path), { recursive: true })
-  try {
-    const file = openSync(temporary, 'wx', mode)
-    try {
-      const bytes = Buffer.from(content)
-      for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at)
-      fsyncSync(file)
-    } finally {
-      closeSync(file)
-    }
-    renameSync(temporary, path)
-  } catch (error) {
-    rmSync(temporary, { force: true })
     throw error
   }
 }

@@ -2,23 +2,26 @@ import { resolve } from 'node:path'
 import { t } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
 import { uniqueRepoName } from '../../shared/repo-sets'
+import type { VellStartOptions } from '../../shared/types/agent'
 import type { LinkedRepoStatus, RepoSet } from '../../shared/types/git'
 import type {
   LinkedTaskMode,
   LinkedTaskRepo,
   LinkedTaskWorkspace,
   Workspace,
+  WorkspaceRemoveResult,
 } from '../../shared/types/workspace'
 import {
   checkoutForLinkedTask,
   checkoutLinkedTask,
   readLinkedRepoStatuses,
+  removeLinkedTaskCheckouts,
 } from '../git/linked-task-checkouts'
 import { inspectRepoFolder } from '../git/repo-sets'
 import { inspectGitRepository } from '../git/repository'
 import { worktreeBranchName } from '../git/worktrees'
 import { managedWorktreesDir } from './real-path'
-import { writeRepoMap } from './repo-map'
+import { deleteRepoMap, REPO_MAP_ENV, REPO_SET_EXTENSION_FILE, writeRepoMap } from './repo-map'
 import { newWorkspaceId, type WorkspaceList } from './workspace-list'
 import type { WorkspaceWatchers } from './workspace-watchers'
 
@@ -33,6 +36,7 @@ export class LinkedTasks {
     private readonly list: WorkspaceList,
     private readonly watchers: WorkspaceWatchers,
     private readonly isTrusted: (folder: string) => boolean,
+    private readonly resolveAgentResource: (fileName: string) => string,
   ) {}
 
   async create(
@@ -78,7 +82,7 @@ export class LinkedTasks {
     )
     linkedTask.repos.push(repo)
     await this.list.save()
-    await this.writeRepoMap(workspace)
+    await writeRepoMap(workspace, this.isTrusted)
     return workspace
   }
 
@@ -101,8 +105,16 @@ export class LinkedTasks {
     return named ?? mainRepo(workspace) ?? null
   }
 
-  forgetFocus(workspaceId: string): void {
-    this.focusedRepoByWorkspace.delete(workspaceId)
+  /** Takes back what was made for the task, save what holds changes. */
+  async remove({ id, linkedTask }: LinkedTaskWorkspace): Promise<WorkspaceRemoveResult> {
+    const made = linkedTask.repos.filter(({ managed }) => managed)
+    const preserved = await removeLinkedTaskCheckouts(made)
+    this.focusedRepoByWorkspace.delete(id)
+    await deleteRepoMap(id)
+    return {
+      worktreeRemoved: made.length > preserved.length,
+      ...(preserved.length > 0 && { preservedWorktreePaths: preserved }),
+    }
   }
 
   status(workspaceId: string): Promise<LinkedRepoStatus[]> {
@@ -117,7 +129,18 @@ export class LinkedTasks {
     return workspace
   }
 
-  writeRepoMap(workspace: LinkedTaskWorkspace): Promise<string> {
-    return writeRepoMap(workspace, this.isTrusted)
+  /** Tells the agent of a task which repositories belong to it. */
+  async completeStartOptions(
+    workspace: Workspace,
+    options: VellStartOptions,
+  ): Promise<VellStartOptions> {
+    if (workspace.kind !== 'repoSet') return options
+    const extension = this.resolveAgentResource(REPO_SET_EXTENSION_FILE)
+    const repoMap = await writeRepoMap(workspace, this.isTrusted)
+    return {
+      ...options,
+      args: [...(options.args ?? []), '-e', extension],
+      env: { ...options.env, [REPO_MAP_ENV]: repoMap },
+    }
   }
 }

@@ -259,6 +259,19 @@ export class SessionRuntimes {
     return exit
   }
 
+  /** The same for every runtime of a workspace that goes. */
+  async retireAll(workspaceId: string): Promise<void> {
+    const exits = this.table.all(workspaceId).map((entry) => {
+      const { runtimeId } = entry.info
+      if (this.table.activeRuntimeId === runtimeId) this.table.activeRuntimeId = null
+      const exit = this.retire(entry)
+      this.announceStop(runtimeId)
+      return exit
+    })
+    this.table.setActiveOf(workspaceId, null)
+    await Promise.all(exits)
+  }
+
   /** Settles once a closed runtime's agent has ended and can write its session file no more. */
   exited(runtimeId: string): Promise<void> {
     return this.exits.get(runtimeId) ?? Promise.resolve()

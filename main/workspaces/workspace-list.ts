@@ -50,6 +50,10 @@ export class WorkspaceList {
     })
   }
 
+  saved(): Promise<void> {
+    return this.file.settled()
+  }
+
   find(workspaceId: string | null | undefined): Workspace | undefined {
     return this.records.find(({ id }) => id === workspaceId)
   }

@@ -130,7 +130,7 @@ test('a worktree tab is made, found again by its task, and kept while it holds w
   await manager.createWorkspace('app', source)
   const taskPrompt = 'Fix  the Login'
   const tab = await manager.createWorktreeWorkspace({ name: 'Überfix', taskPrompt })
-  expect(tab.branch).toMatch(/^vell\/uberfix-/)
+  expect(tab).toMatchObject({ branch: expect.stringMatching(/^vell\/uberfix-/) })
   expect(await manager.createWorktreeWorkspace({ taskPrompt: 'fix the login ' })).toBe(tab)
 
   writeFileSync(join(tab.path, 'work.txt'), 'precious')
@@ -138,8 +138,14 @@ test('a worktree tab is made, found again by its task, and kept while it holds w
   expect(existsSync(join(tab.path, 'work.txt'))).toBe(true)
 
   const clean = await manager.createWorktreeWorkspace({ taskPrompt: 'another' })
-  expect(await manager.removeWorkspace(clean.id)).toEqual({ worktreeRemoved: true })
+  const removals = [manager.removeWorkspace(clean.id), manager.removeWorkspace(clean.id)]
+  const opened = openTab(clean.id)
+  expect(await Promise.all(removals)).toEqual([
+    { worktreeRemoved: true },
+    { worktreeRemoved: true },
+  ])
   expect(existsSync(clean.path)).toBe(false)
+  expect(await opened).toMatchObject({ closed: true, status: 'stopped' })
 })
 
 test('a worktree of the user is never handed to an agent', async () => {
@@ -149,7 +155,7 @@ test('a worktree of the user is never handed to an agent', async () => {
   sandbox.git(source, 'worktree', 'add', '-q', '-b', 'feature/login', own)
   const tab = await manager.createWorktreeWorkspace({ taskPrompt: 'finish feature/login' })
   expect(tab.path).not.toBe(own)
-  expect(tab.managed).toBe(true)
+  expect(tab).toMatchObject({ managed: true })
 })
 
 test('workspaces are there again after a restart, the last one used first', async () => {

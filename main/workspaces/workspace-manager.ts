@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { t, tEnglish } from '../../shared/i18n'
+import { t } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
 import type { VellStartOptions } from '../../shared/types/agent'
 import type { FileChangeEvent } from '../../shared/types/files'
@@ -10,32 +10,25 @@ import type {
   SessionRuntimeInfo,
   Workspace,
   WorkspaceRemoveResult,
-  WorktreeWorkspace,
 } from '../../shared/types/workspace'
 import { VellRpcManager } from '../agent/process-manager'
 import { agentExtensionPath } from '../agent/resources'
 import { awaitVellAgentInstalled } from '../agent/shipped-release'
-import { appLog } from '../base/app-log'
 import type { FileService } from '../files/file-service'
-import { failureDetail, removeLinkedTaskCheckouts } from '../git/linked-task-checkouts'
-import { removeGitWorktree } from '../git/worktrees'
 import { workspaceTrustStore } from '../settings/workspace-trust'
 import { AgentManagers, type ManagerListener } from './agent-managers'
 import { LinkedTasks } from './linked-tasks'
-import { deleteRepoMap, REPO_MAP_ENV, REPO_SET_EXTENSION_FILE } from './repo-map'
+import type { SessionRuntimeEntry } from './runtime-table'
 import { SessionRuntimes } from './session-runtimes'
 import { WorkspaceList } from './workspace-list'
 import { WorkspaceWatchers } from './workspace-watchers'
-import { createWorktreeWorkspace } from './worktree-tabs'
+import { createWorktreeWorkspace, removeWorktree } from './worktree-tabs'
 
 /** The open folders and their agents: the one door for everything that needs either. */
 export class WorkspaceManager {
   private readonly managers = new AgentManagers(
     () => new VellRpcManager(),
-    () => [
-      ...this.list.managers.values(),
-      ...this.runtimes.table.all().map(({ manager }) => manager),
-    ],
+    () => this.allManagers(),
   )
   private readonly list = new WorkspaceList(() => this.managers.create())
   private readonly runtimes = new SessionRuntimes({
@@ -43,20 +36,23 @@ export class WorkspaceManager {
     findWorkspace: (id) => this.list.find(id),
     activeWorkspaceId: () => this.list.activeId,
     activateWorkspace: (id) => void this.setActiveWorkspace(id),
-    completeStartOptions: (workspace, options) => this.completeStartOptions(workspace, options),
+    completeStartOptions: (workspace, options) =>
+      this.linkedTasks.completeStartOptions(workspace, options),
     agentInstalled: awaitVellAgentInstalled,
   })
   private readonly watchers = new WorkspaceWatchers({
     activeWorkspaceId: () => this.list.activeId,
     fileService: (id) => this.list.fileServices.get(id ?? ''),
   })
-  private readonly linkedTasks = new LinkedTasks(this.list, this.watchers, (folder) =>
-    workspaceTrustStore.isTrusted(folder),
-  )
+  private readonly linkedTasks: LinkedTasks
+  private readonly removals = new Map<string, Promise<WorkspaceRemoveResult>>()
   private readonly activeListeners: ((workspaceId: string | null) => void)[] = []
   private readonly removedListeners: ((workspaceId: string) => void)[] = []
 
-  constructor(private readonly resolveAgentResource = agentExtensionPath) {}
+  constructor(resolveAgentResource = agentExtensionPath) {
+    const isTrusted = (folder: string) => workspaceTrustStore.isTrusted(folder)
+    this.linkedTasks = new LinkedTasks(this.list, this.watchers, isTrusted, resolveAgentResource)
+  }
 
   async initialize(): Promise<void> {
     await this.list.load()
@@ -130,11 +126,22 @@ export class WorkspaceManager {
     await this.list.save()
   }
 
-  async removeWorkspace(workspaceId: string): Promise<WorkspaceRemoveResult> {
+  /** Asked again while it is under way, it answers the same. */
+  removeWorkspace(workspaceId: string): Promise<WorkspaceRemoveResult> {
+    const known = this.removals.get(workspaceId)
+    if (known) return known
+    const removal = this.remove(workspaceId).finally(() => this.removals.delete(workspaceId))
+    this.removals.set(workspaceId, removal)
+    return removal
+  }
+
+  private async remove(workspaceId: string): Promise<WorkspaceRemoveResult> {
     const workspace = this.list.require(workspaceId)
     await this.stopAgentsOf(workspaceId)
     this.list.dropFileService(workspaceId)
     const result = await this.removeCheckouts(workspace)
+    // Until now the user could still open a session in it.
+    await this.stopAgentsOf(workspaceId)
 
     this.list.drop(workspaceId)
     const wasActive = this.list.activeId === workspaceId
@@ -151,46 +158,15 @@ export class WorkspaceManager {
 
   /** Waits for the agents to exit, so that nothing holds the folder when its worktree goes. */
   private async stopAgentsOf(workspaceId: string): Promise<void> {
-    const { table } = this.runtimes
     const manager = this.list.managers.get(workspaceId)
     this.list.managers.delete(workspaceId)
-    const exits = [manager?.stopAndWait()]
-    for (const entry of table.all(workspaceId)) {
-      if (table.activeRuntimeId === entry.info.runtimeId) table.activeRuntimeId = null
-      exits.push(this.runtimes.retire(entry))
-      this.runtimes.announceStop(entry.info.runtimeId)
-    }
-    table.setActiveOf(workspaceId, null)
-    await Promise.all(exits)
+    await Promise.all([manager?.stopAndWait(), this.runtimes.retireAll(workspaceId)])
   }
 
   private async removeCheckouts(workspace: Workspace): Promise<WorkspaceRemoveResult> {
-    if (workspace.kind === 'worktree') return this.removeManagedWorktree(workspace)
-    if (workspace.kind !== 'repoSet') return {}
-    const made = workspace.linkedTask.repos.filter(({ managed }) => managed)
-    const preserved = await removeLinkedTaskCheckouts(workspace.linkedTask.repos)
-    this.linkedTasks.forgetFocus(workspace.id)
-    await deleteRepoMap(workspace.id)
-    return {
-      worktreeRemoved: made.length > preserved.length,
-      ...(preserved.length > 0 && { preservedWorktreePaths: preserved }),
-    }
-  }
-
-  private async removeManagedWorktree({
-    repoRoot,
-    path,
-    managed,
-  }: WorktreeWorkspace): Promise<WorkspaceRemoveResult> {
-    if (managed === false || !repoRoot) return {}
-    try {
-      await removeGitWorktree(repoRoot, path)
-      return { worktreeRemoved: true }
-    } catch (error) {
-      const detail = failureDetail(error, tEnglish)
-      appLog.warn('workspaces', 'Preserved managed worktree while closing tab', detail)
-      return { preservedWorktreePaths: [path] }
-    }
+    if (workspace.kind === 'worktree') return removeWorktree(workspace)
+    if (workspace.kind === 'repoSet') return this.linkedTasks.remove(workspace)
+    return {}
   }
 
   activeWorkspacePathExists(): boolean {
@@ -245,7 +221,7 @@ export class WorkspaceManager {
 
   // Worktrees and linked tasks
 
-  createWorktreeWorkspace(options: CreateTabOptions = {}): Promise<WorktreeWorkspace> {
+  createWorktreeWorkspace(options: CreateTabOptions = {}): Promise<Workspace> {
     return createWorktreeWorkspace(this.list, options)
   }
 
@@ -271,19 +247,6 @@ export class WorkspaceManager {
 
   getLinkedTaskStatus(workspaceId: string) {
     return this.linkedTasks.status(workspaceId)
-  }
-
-  private async completeStartOptions(
-    workspace: Workspace,
-    options: VellStartOptions,
-  ): Promise<VellStartOptions> {
-    if (workspace.kind !== 'repoSet') return options
-    const repoMap = await this.linkedTasks.writeRepoMap(workspace)
-    return {
-      ...options,
-      args: [...(options.args ?? []), '-e', this.resolveAgentResource(REPO_SET_EXTENSION_FILE)],
-      env: { ...options.env, [REPO_MAP_ENV]: repoMap },
-    }
   }
 
   // Session runtimes
@@ -358,13 +321,11 @@ export class WorkspaceManager {
   }
 
   getSessionRuntimes(workspaceId?: string): SessionRuntimeInfo[] {
-    const { table } = this.runtimes
-    return table.all(workspaceId).map((entry) => table.snapshot(entry))
+    return this.runtimes.table.all(workspaceId).map((entry) => this.runtimes.table.snapshot(entry))
   }
 
   getSessionRuntime(runtimeId: string | null): SessionRuntimeInfo | null {
-    const entry = this.runtimes.table.get(runtimeId)
-    return entry ? this.runtimes.table.snapshot(entry) : null
+    return this.snapshot(this.runtimes.table.get(runtimeId))
   }
 
   /** The mode that a tab's agent was started with. */
@@ -377,11 +338,14 @@ export class WorkspaceManager {
   }
 
   getWorkspaceSessionRuntime(workspaceId: string): SessionRuntimeInfo | null {
-    return this.getSessionRuntime(this.runtimes.table.activeIdOf(workspaceId))
+    return this.snapshot(this.runtimes.table.ofWorkspace(workspaceId))
   }
 
   getSessionRuntimeForPath(sessionPath: string): SessionRuntimeInfo | null {
-    const entry = this.runtimes.table.ofPath(sessionPath)
+    return this.snapshot(this.runtimes.table.ofPath(sessionPath))
+  }
+
+  private snapshot(entry: SessionRuntimeEntry | undefined): SessionRuntimeInfo | null {
     return entry ? this.runtimes.table.snapshot(entry) : null
   }
 
@@ -420,6 +384,11 @@ export class WorkspaceManager {
     return this.runtimes.table.ofManager(manager)?.info.sessionPath ?? null
   }
 
+  private allManagers(): VellRpcManager[] {
+    const ofRuntimes = this.runtimes.table.all().map(({ manager }) => manager)
+    return [...this.list.managers.values(), ...ofRuntimes]
+  }
+
   onVellManager(listener: ManagerListener): void {
     this.managers.onVellManager(listener)
   }
@@ -432,12 +401,14 @@ export class WorkspaceManager {
     return this.runtimes.onStopped(listener)
   }
 
+  /** Settles once the list on disk is the one shown. */
+  saved(): Promise<void> {
+    return this.list.saved()
+  }
+
   /** Asks every agent to end, without waiting; the quit sees to those that don't. */
   stopAll(): void {
-    const managers = [
-      ...this.list.managers.values(),
-      ...this.runtimes.table.all().map(({ manager }) => manager),
-    ]
+    const managers = this.allManagers()
     this.runtimes.table.clear()
     for (const manager of managers) manager.stop()
     for (const id of [...this.list.fileServices.keys()]) this.list.dropFileService(id)

@@ -1,14 +1,22 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
-import { t } from '../../shared/i18n'
+import { t, tEnglish } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
-import type { CreateTabOptions, Workspace, WorktreeWorkspace } from '../../shared/types/workspace'
+import type {
+  CreateTabOptions,
+  Workspace,
+  WorkspaceRemoveResult,
+  WorktreeWorkspace,
+} from '../../shared/types/workspace'
+import { appLog } from '../base/app-log'
+import { failureDetail } from '../git/linked-task-checkouts'
 import { extractGitHubPullRequestUrl, resolvePullRequestHeadBranch } from '../git/pull-requests'
 import { inspectGitRepository } from '../git/repository'
 import {
   createGitWorktree,
   type GitWorktreeEntry,
   listGitWorktrees,
+  removeGitWorktree,
   slugifyWorktreePart,
   worktreeBranchName,
   worktreeTargetPath,
@@ -40,7 +48,7 @@ function isNamedByTask(branch: string, task: string): boolean {
 export async function createWorktreeWorkspace(
   list: WorkspaceList,
   options: CreateTabOptions,
-): Promise<WorktreeWorkspace> {
+): Promise<Workspace> {
   const source = list.find(options.sourceWorkspaceId ?? list.activeId)
   if (!source) throw new Error(t('errors.workspace.noSourceForNewTab'))
   if (!existsSync(source.path)) {
@@ -81,7 +89,7 @@ async function findRelatedWorktree(
   sourcePath: string,
   repoRoot: string,
   task: string,
-): Promise<WorktreeWorkspace | null> {
+): Promise<Workspace | null> {
   const source = physicalPath(sourcePath)
   const root = physicalPath(repoRoot)
   const wanted = normaliseTask(task)
@@ -120,9 +128,7 @@ async function findRelatedWorktree(
     )
   const [match] = matches
   if (!match || matches.length > 1) return null
-  const open = list.records
-    .filter(isWorktree)
-    .find(({ path }) => pathsEqual(physicalPath(path), match.path))
+  const open = list.records.find(({ path }) => pathsEqual(physicalPath(path), match.path))
   return open ?? adoptExistingWorktree(list, repoRoot, match, task)
 }
 
@@ -144,4 +150,21 @@ async function adoptExistingWorktree(
   })
   await list.save()
   return workspace
+}
+
+/** Takes the worktree of a closed tab away, if it is ours and holds no changes. */
+export async function removeWorktree({
+  repoRoot,
+  path,
+  managed,
+}: WorktreeWorkspace): Promise<WorkspaceRemoveResult> {
+  if (managed === false || !repoRoot) return {}
+  try {
+    await removeGitWorktree(repoRoot, path)
+    return { worktreeRemoved: true }
+  } catch (error) {
+    const detail = failureDetail(error, tEnglish)
+    appLog.warn('workspaces', 'Preserved managed worktree while closing tab', detail)
+    return { preservedWorktreePaths: [path] }
+  }
 }

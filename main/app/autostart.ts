@@ -13,7 +13,7 @@ const entryText = (text: string) =>
   text.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('\r', '\\r')
 
 /** A program path as the first word of an Exec line. */
-export function quoteExecPath(path: string): string {
+function quoteExecPath(path: string): string {
   const quoted = `"${path.replace(/["`$\\]/g, '\\$&')}"`.replaceAll('%', '%%')
   return entryText(quoted)
 }

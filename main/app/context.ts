@@ -3,6 +3,9 @@ import type { Broadcast } from '../../shared/bridge/contract'
 import type { VellRpcManager } from '../agent/process-manager'
 import { appLog } from '../base/app-log'
 import { broadcast } from '../base/handle'
+import { ArchivedSessionsManager } from '../sessions/archived-sessions'
+import { NotesManager } from '../sessions/notes/notes'
+import { SessionTagManager } from '../sessions/tags/session-tags'
 import { GlobalDictationShortcut } from '../voice/global-shortcut'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 
@@ -14,6 +17,9 @@ export interface IpcContext {
   getActiveVell(): VellRpcManager
   /** Files that the user picked to attach, wherever they lie. */
   approvedAttachmentPaths: Set<string>
+  tagManager: SessionTagManager
+  archivedSessions: ArchivedSessionsManager
+  notesManager: NotesManager
   globalDictationShortcut: GlobalDictationShortcut
 }
 
@@ -27,6 +33,9 @@ export function createIpcContext(workspaceManager: WorkspaceManager): IpcContext
       return manager
     },
     approvedAttachmentPaths: new Set(),
+    tagManager: new SessionTagManager(),
+    archivedSessions: new ArchivedSessionsManager(),
+    notesManager: new NotesManager(),
     globalDictationShortcut: new GlobalDictationShortcut(
       globalShortcut,
       () => broadcast('event:voice-shortcut', null),

@@ -74,7 +74,11 @@ export class MainWindow {
 
     const { devServerUrl, indexFile } = pageSource()
     const loading = devServerUrl ? window.loadURL(devServerUrl) : window.loadFile(indexFile)
-    loading.catch((error: unknown) => console.error('The page did not load:', error))
+    loading.catch((error: unknown) => {
+      console.error('The page did not load:', error)
+      // Hidden it would stay for ever, and with it the application.
+      if (!window.isDestroyed()) bringForward(window)
+    })
   }
 
   private guardClose(window: BrowserWindow): void {

@@ -17,7 +17,7 @@ const action = (name: MenuAction, key: TextKey, accelerator?: string): Item => (
   ...(accelerator && { accelerator }),
 })
 
-export function menuTemplate(
+function menuTemplate(
   reload: (ignoreCache: boolean) => void,
   platform: string = process.platform,
 ): Item[] {

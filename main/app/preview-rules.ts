@@ -24,7 +24,7 @@ export function isLocalFileUrl(address: string): boolean {
   return url?.protocol === 'file:' && url.host === ''
 }
 
-export function isPdfFileUrl(address: string): boolean {
+function isPdfFileUrl(address: string): boolean {
   if (!isLocalFileUrl(address)) return false
   try {
     return decodeURIComponent(new URL(address).pathname).toLowerCase().endsWith('.pdf')

@@ -1,13 +1,10 @@
 import { setVellExecutableOverride } from '../agent/cli'
-import { handle, refuseUnhandled } from '../base/handle'
+import { refuseUnhandled } from '../base/handle'
 import { registerModelHandlers, registerModelsConfigHandlers } from '../extensions/models'
 import { registerFileHandlers } from '../files/file-handlers'
 import { activityStatsStore } from '../sessions/activity/activity-stats'
-import { ArchivedSessionsManager } from '../sessions/archived-sessions'
 import { registerNoteHandlers } from '../sessions/notes/note-handlers'
-import { NotesManager } from '../sessions/notes/notes'
 import { registerSessionHandlers } from '../sessions/session-handlers'
-import { SessionTagManager } from '../sessions/tags/session-tags'
 import { registerTagHandlers } from '../sessions/tags/tag-handlers'
 import { registerPermissionRulesHandlers } from '../settings/permission-rules-handlers'
 import { registerSettingsHandlers } from '../settings/settings-handlers'
@@ -31,24 +28,18 @@ export interface AppControls {
   iconPath: string
 }
 
-/** One line a handler group. Who isn't listed yet has its requests refused as not available. */
+/** One entry a handler group. Who isn't listed yet has its requests refused as not available. */
 const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] = [
   registerVellHandlers,
-  registerModelHandlers,
-  ({ workspaceManager, getActiveVell }) => {
-    const tags = new SessionTagManager()
-    registerTagHandlers(tags)
+  (context) =>
     registerSessionHandlers({
-      workspaceManager,
-      getActiveVell,
-      archivedSessions: new ArchivedSessionsManager(),
+      ...context,
       followers: {
         captureBeforeDelete: (sessionPath) => activityStatsStore.captureBeforeDelete(sessionPath),
-        forget: (sessionId) => tags.forget(sessionId),
+        forget: (sessionId) => context.tagManager.forget(sessionId),
       },
-    })
-    handle('activity:get-stats', () => activityStatsStore.computeStats())
-  },
+    }),
+  registerModelHandlers,
   ({ workspaceManager, globalDictationShortcut }, { tray }) =>
     registerSettingsHandlers({
       activeWorkspacePath: () => workspaceManager.getActiveWorkspace()?.path,
@@ -58,20 +49,19 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
       applyDictationShortcut: (binding) => globalDictationShortcut.apply(binding),
       applyPermissionMode: followPermissionMode(workspaceManager),
     }),
-  registerThemeHandlers,
   registerPermissionRulesHandlers,
-  registerModelsConfigHandlers,
-  ({ workspaceManager }) => {
-    const notes = new NotesManager()
-    registerNoteHandlers(notes)
+  registerThemeHandlers,
+  ({ workspaceManager, notesManager }) =>
     registerWorkspaceHandlers({
       workspaceManager,
       // The workspace is gone by then, whatever becomes of its notes.
-      reassignNotes: (workspaceId) => notes.reassignToGlobal(workspaceId).catch(() => {}),
-    })
-  },
+      reassignNotes: (workspaceId) => notesManager.reassignToGlobal(workspaceId).catch(() => {}),
+    }),
+  registerModelsConfigHandlers,
+  ({ tagManager }) => registerTagHandlers(tagManager),
+  ({ notesManager }) => registerNoteHandlers(notesManager),
   registerFileHandlers,
-  ({ approvedAttachmentPaths }) => registerSystemHandlers(approvedAttachmentPaths),
+  registerSystemHandlers,
   registerUpdateHandlers,
   registerAskUserHandlers,
 ]

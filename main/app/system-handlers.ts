@@ -5,6 +5,8 @@ import { t } from '../../shared/i18n'
 import type { PathKind, SystemPathName } from '../../shared/types/system'
 import { check, isObject, isString } from '../base/arguments'
 import { handle } from '../base/handle'
+import { activityStatsStore } from '../sessions/activity/activity-stats'
+import type { IpcContext } from './context'
 
 const PATH_NAMES: readonly SystemPathName[] = [
   'home',
@@ -16,7 +18,7 @@ const PATH_NAMES: readonly SystemPathName[] = [
 ]
 
 /** Only macOS has a dialog that takes files and folders alike. */
-export function dialogProperties(
+function dialogProperties(
   mode: 'directory' | 'either',
   platform: string = process.platform,
 ): NativeDialogOptions['properties'] {
@@ -24,9 +26,7 @@ export function dialogProperties(
   return platform === 'darwin' ? ['openFile', 'openDirectory'] : ['openFile']
 }
 
-export function dialogTextOptions(
-  options: unknown,
-): Pick<NativeDialogOptions, 'title' | 'filters'> {
+function dialogTextOptions(options: unknown): Pick<NativeDialogOptions, 'title' | 'filters'> {
   if (!isObject(options)) return {}
   const { title, filters } = options
   return {
@@ -44,7 +44,7 @@ async function pathKind(path: unknown): Promise<PathKind> {
   )
 }
 
-export function registerSystemHandlers(approvedAttachmentPaths: Set<string>): void {
+export function registerSystemHandlers({ approvedAttachmentPaths }: IpcContext): void {
   handle('system:open-dialog', async (options) => {
     const mode = isObject(options) && options.mode === 'either' ? 'either' : 'directory'
     const { canceled, filePaths } = await dialog.showOpenDialog({
@@ -74,6 +74,7 @@ export function registerSystemHandlers(approvedAttachmentPaths: Set<string>): vo
     return shell.openExternal(url)
   })
   handle('system:get-version', () => app.getVersion())
+  handle('activity:get-stats', () => activityStatsStore.computeStats())
 }
 
 /** Nothing is fetched: the answer is always the running version. */

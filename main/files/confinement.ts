@@ -21,7 +21,7 @@ export function isPathInsideWorkspace(workspacePath: string, filePath: string): 
  * Where a path leads with every link resolved, also when its last parts don't exist yet.
  * Null for a link into nothing: writing there would create a file who knows where.
  */
-export async function realpathDeepest(path: string): Promise<string | null> {
+async function realpathDeepest(path: string): Promise<string | null> {
   const missing: string[] = []
   for (let current = resolve(path); ; current = dirname(current)) {
     try {

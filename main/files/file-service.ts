@@ -61,7 +61,7 @@ async function isOtherEncoding(path: string): Promise<boolean> {
 }
 
 /** Windows guards some folders against programs it doesn't know: say so, and what helps. */
-export function describeWriteError(error: unknown, path: string): unknown {
+function describeWriteError(error: unknown, path: string): unknown {
   const { code = '' } = error as NodeJS.ErrnoException
   if (process.platform !== 'win32' || !BLOCKED_WRITE_CODES.includes(code)) return error
   return new Error(t('errors.fs.blockedWrite', { path, code }))

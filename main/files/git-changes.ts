@@ -31,7 +31,7 @@ const look = async (folder: string, timeoutMs: number, ...args: string[]) => {
 }
 
 /** Outside a repository, or without git: nothing to show, and nothing wrong. */
-export function isBenignGitError(error: unknown): boolean {
+function isBenignGitError(error: unknown): boolean {
   if (typeof error !== 'object' || error === null) return false
   const { code, stderr, message } = error as Record<string, unknown>
   if (code === 'ENOENT') return true
@@ -39,11 +39,7 @@ export function isBenignGitError(error: unknown): boolean {
   return NOT_GIT_REPO_RE.test(text) || NO_WORK_TREE_RE.test(text)
 }
 
-export function describeGitError(
-  operation: string,
-  error: unknown,
-  translate: Translate = t,
-): string {
+function describeGitError(operation: string, error: unknown, translate: Translate = t): string {
   const { stderr, message } = (error ?? {}) as Record<string, unknown>
   const said = typeof stderr === 'string' ? stderr.trim().split(/\r?\n/)[0] : ''
   const detail = said || (typeof message === 'string' ? message : String(error))
@@ -62,7 +58,7 @@ function describeAndLogGitError(folder: string, operation: string, error: unknow
 }
 
 /** "broken" when git fails for any other reason than that there is no repository. */
-export async function probeGitRepo(folder: string): Promise<'inside' | 'outside' | 'broken'> {
+async function probeGitRepo(folder: string): Promise<'inside' | 'outside' | 'broken'> {
   try {
     await look(folder, SHORT_GIT_TIMEOUT_MS, 'rev-parse', '--git-dir')
     return 'inside'
@@ -110,7 +106,7 @@ export async function readGitBranch(folder: string): Promise<string | null> {
 /** The folder's own path inside its repository, with a final "/". */
 export function readGitPrefix(folder: string): Promise<string> {
   return orNothing(folder, 'rev-parse', '', async () =>
-    (await look(folder, SHORT_GIT_TIMEOUT_MS, 'rev-parse', '--show-prefix')).trim(),
+    (await look(folder, SHORT_GIT_TIMEOUT_MS, 'rev-parse', '--show-prefix')).replace(/\n$/, ''),
   )
 }
 
@@ -122,7 +118,7 @@ function newFileHeader(path: string, mode: string) {
 }
 
 /** The patch that git would show of a file it doesn't know yet. */
-export function buildNewFileDiff(path: string, content: string, mode = FILE_MODE): string {
+function buildNewFileDiff(path: string, content: string, mode = FILE_MODE): string {
   const { text, newSide } = newFileHeader(path, mode)
   if (!content) return text
   const isClosed = content.endsWith('\n')

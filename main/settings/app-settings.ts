@@ -9,7 +9,7 @@ import { getGuiDataPath } from '../base/data-dir'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
 import { isPseudoLanguageEnabled } from './language'
 
-export const SETTINGS_FILE_NAME = 'settings.json'
+const SETTINGS_FILE_NAME = 'settings.json'
 export const getSettingsPath = () => getGuiDataPath(SETTINGS_FILE_NAME)
 
 /** Null without a file; anything else that can't be read as settings raises an error. */

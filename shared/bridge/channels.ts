@@ -215,8 +215,6 @@ export const IPC_CHANNELS = {
   EVENT_TEAM_ACTIVE: 'event:team-active',
 } as const
 
-export type IpcChannel = (typeof IPC_CHANNELS)[keyof typeof IPC_CHANNELS]
-
 /** The application menu sends these to the focused window only. */
 export const MENU_ACTIONS = [
   'menu:new-session',

@@ -7,7 +7,7 @@ import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'
 import { composerWorkspaceId } from '../store/deliver-prompt'
-import type { QueuedPrompt } from '../store/send-queue'
+import { isSessionOnItsWay, type QueuedPrompt } from '../store/send-queue'
 import { AttachmentChips } from './attachments/attachment-chips'
 import { AttachmentNotices } from './attachments/attachment-notices'
 import { droppedFile, pastedImage } from './attachments/sources'
@@ -79,7 +79,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   }
 
   function sendNow() {
-    if (useAppStore.getState().vellStatus === 'starting') {
+    if (isSessionOnItsWay(useAppStore.getState())) {
       queue()
       return
     }

@@ -1,7 +1,7 @@
 import type { ComposerAttachment } from '../../shared/types/files'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { composePrompt } from '../composer/compose-prompt'
-import { composerWorkspaceId, deliverPrompt, whileSameTarget } from './deliver-prompt'
+import { composerWorkspaceId, deliverPrompt } from './deliver-prompt'
 import { generateId } from './ids'
 import { isSameSession, type SessionIdentity, shownSession } from './session-identity'
 import type { AppStore, GetStore, SetStore, Slice } from './store'
@@ -12,6 +12,8 @@ export interface QueuedPrompt {
   attachments: ComposerAttachment[]
   /** The only session it is sent to. */
   session: SessionIdentity
+  /** Written before that session was ready. */
+  awaitsSession: boolean
 }
 
 /** By workspace id ("" without a workspace); a workspace without any is absent. */
@@ -31,9 +33,15 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
   sendQueues: {},
   heldSendQueues: [],
   queuePrompt: (workspaceId, text, attachments) => {
-    const prompt = { id: generateId(), text, attachments, session: shownSession(get()) }
+    const state = get()
+    const prompt = {
+      id: generateId(),
+      text,
+      attachments,
+      session: shownSession(state),
+      awaitsSession: isSessionOnItsWay(state),
+    }
     set(({ sendQueues }) => ({ sendQueues: withQueued(sendQueues, workspaceId, prompt) }))
-    if (get().vellStatus === 'starting') void sendOnceStarted(set, get, workspaceId, prompt.id)
   },
   removeQueuedPrompt: (workspaceId, promptId) =>
     set(({ sendQueues }) => ({ sendQueues: withoutQueued(sendQueues, workspaceId, promptId) })),
@@ -52,27 +60,41 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
   },
 })
 
-/** While the agent starts there is no turn whose end would send the prompt. */
-async function sendOnceStarted(
-  set: SetStore,
-  get: GetStore,
-  workspaceId: string,
-  promptId: string,
-): Promise<void> {
-  const isTarget = whileSameTarget(get)
-  await get().startVell()
-  // The history comes first: a chat that has gone on would not take it.
-  if (isTarget() && get().sessionLoading) await get().reloadActiveSession({ refreshList: false })
-  if (!isTarget() || get().isStreaming) return
-  if (get().vellStatus === 'running') await get().sendQueuedPromptNow(workspaceId, promptId)
-  else holdSendQueue(set, get)
+/** The chat waits for its session: for the agent, the history or both. */
+export const isSessionOnItsWay = ({ vellStatus, sessionLoading }: AppStore): boolean =>
+  vellStatus === 'starting' || sessionLoading
+
+/** Once the session is there: no turn has to end before the first prompt that waited for it. */
+export function startWithQueued(set: SetStore, get: GetStore): void {
+  const state = get()
+  if (isSessionOnItsWay(state) || state.isStreaming) return
+  const workspaceId = composerWorkspaceId(state)
+  const first = state.sendQueues[workspaceId]?.find(
+    (prompt) => prompt.awaitsSession && isForShownSession(state, prompt),
+  )
+  if (!first) return
+  if (state.vellStatus === 'error') holdSendQueue(set, get)
+  else void get().sendQueuedPromptNow(workspaceId, first.id)
 }
 
-export function isForShownSession(state: AppStore, prompt: QueuedPrompt): boolean {
-  return isSameSession(prompt.session, shownSession(state))
+/** The session could not be opened: what was written for it goes back where it came from. */
+export function returnQueuedFor(get: GetStore, file: string): void {
+  const workspaceId = composerWorkspaceId(get())
+  const queue = get().sendQueues[workspaceId] ?? []
+  for (const { id, text, attachments, session, awaitsSession } of queue) {
+    if (!awaitsSession || session.file !== file) continue
+    get().removeQueuedPrompt(workspaceId, id)
+    get().returnToComposer(workspaceId, { text, attachments })
+  }
 }
 
-export function withQueued(
+/** What was written before there was any session is for the first that comes. */
+export function isForShownSession(state: AppStore, { session }: QueuedPrompt): boolean {
+  const isForAny = session.runtimeId === null && session.file === null
+  return isForAny || isSameSession(session, shownSession(state))
+}
+
+function withQueued(
   queues: SendQueues,
   workspaceId: string,
   prompt: QueuedPrompt,
@@ -85,11 +107,7 @@ export function withQueued(
   }
 }
 
-export function withoutQueued(
-  queues: SendQueues,
-  workspaceId: string,
-  promptId: string,
-): SendQueues {
+function withoutQueued(queues: SendQueues, workspaceId: string, promptId: string): SendQueues {
   const queue = queues[workspaceId] ?? []
   const rest = queue.filter(({ id }) => id !== promptId)
   if (rest.length === queue.length) return queues

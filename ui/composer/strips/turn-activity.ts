@@ -1,4 +1,4 @@
-export const STALL_AFTER_MS = 30_000
+const STALL_AFTER_MS = 30_000
 
 export interface TurnActivity {
   elapsed: number

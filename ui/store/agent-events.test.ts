@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentEvent } from '../../shared/types/agent'
-import { assistant, openStore, reply, sessionFile } from './testing'
+import { assistant, openStore, reply, runtime, sessionFile } from './testing'
 
 const text = (delta: string, offset?: number): AgentEvent => ({
   type: 'message_update',
@@ -155,6 +155,25 @@ test('a crash keeps what was streamed and sends nothing that is queued', async (
   expect(contents()).toEqual(['assistant: half'])
   expect(get()).toMatchObject({ isStreaming: false, vellStatus: 'error', vellError: 'boom' })
   expect(bridge.callsTo('vell:prompt')).toEqual([])
+})
+
+test('an agent that dies in mid-turn leaves its words and says so, one told to stop does not', async () => {
+  const { emit, get, contents } = await openStore()
+  const record = (changes: object) => get().handleSessionRuntime(runtime('a', changes))
+  const stopped = { status: 'stopped', pid: null } as const
+  record({ activity: 'working' })
+  emit(START, text('half', 0))
+  emit({ type: 'status_change', ...stopped, error: null })
+  record({ ...stopped, activity: 'working' })
+  expect(get().isStreaming).toBe(false)
+  record({ ...stopped, activity: 'failed' })
+  record({ ...stopped, activity: 'failed' })
+  expect(contents()).toEqual(['assistant: half', 'system: Error: Vell process exited'])
+
+  record({ activity: 'working' })
+  record({ activity: null })
+  record({ ...stopped, activity: null })
+  expect(contents()).toHaveLength(2)
 })
 
 test("an extension's dialogs, notices and status lines", async () => {

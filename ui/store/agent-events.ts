@@ -109,7 +109,8 @@ const HANDLERS = new Map<string, Handler>(
       )
     },
 
-    turn_end: completeTurn,
+    turn_end: (set, get, { message }) =>
+      completeTurn(set, get, isRecord(message) ? (message as AgentMessage) : undefined),
 
     agent_start: (set, get) => {
       noteAgentRun()

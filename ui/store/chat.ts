@@ -86,6 +86,7 @@ export const createChatSlice: Slice<ChatSlice> = (set) => ({
     set({
       ...idleTurnState(),
       messages: [],
+      awaitedSessionFile: null,
       promptHistory: [],
       subagentTasks: [],
       subagentEventsSupported: false,

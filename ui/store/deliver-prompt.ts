@@ -68,7 +68,7 @@ export async function deliverPrompt(
 }
 
 /** A session without a runtime gets one with its agent; any other change is another session. */
-export function whileSameTarget(get: GetStore): () => boolean {
+function whileSameTarget(get: GetStore): () => boolean {
   const isSameView = whileInWorkspace(get)
   const { activeSessionRuntimeId: runtimeId } = get()
   return () => isSameView() && (!runtimeId || get().activeSessionRuntimeId === runtimeId)

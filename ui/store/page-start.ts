@@ -1,3 +1,4 @@
+import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { subscribeAppliedTheme, syncWindowBackground } from '../themes/apply-theme'
 import { inBackground } from './failures'
 import { useAppStore } from './index'
@@ -11,7 +12,7 @@ export async function initialize(): Promise<void> {
   const opensHome = useAppStore.getState().settings?.openToHomeOnLaunch ?? true
   await store.loadWorkspaces()
 
-  inBackground(bridge.session.listRuntimes().then((all) => all.forEach(store.handleSessionRuntime)))
+  inBackground(bridge.session.listRuntimes().then(adoptRuntimes))
   store.setCurrentView(opensHome ? 'home' : 'chat')
   useAppStore.setState({ isPageReady: true })
   inBackground(
@@ -33,4 +34,13 @@ export async function initialize(): Promise<void> {
   if (opensHome) return
   if (!isResumed) inBackground(store.startVell().then(store.refreshSessionStats))
   inBackground(bridge.workspace.getActivity().then(store.handleWorkspaceActivity))
+}
+
+/** Tabs stand in main's order, also when the record of a later one was pushed before. */
+function adoptRuntimes(runtimes: SessionRuntimeInfo[]): void {
+  runtimes.forEach(useAppStore.getState().handleSessionRuntime)
+  useAppStore.setState(({ sessionRuntimes }) => {
+    const listed = runtimes.map(({ runtimeId }) => [runtimeId, sessionRuntimes[runtimeId]!])
+    return { sessionRuntimes: { ...Object.fromEntries(listed), ...sessionRuntimes } }
+  })
 }

@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { ComposerAttachment } from '../../shared/types/files'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
+import type { FakeBridge } from '../../test/fake-bridge'
 import { composePrompt } from '../composer/compose-prompt'
 import { openStore, refusal, reply, runtime, sessionFile, WORKSPACE } from './testing'
 
@@ -99,6 +100,7 @@ describe('a prompt sent before the agent runs', () => {
     const sent = () => bridge.callsTo('vell:prompt').map(([text]) => text)
     get().queuePrompt('w1', 'paused', [])
     set({ vellStatus: 'starting', heldSendQueues: ['w1'] })
+    void get().startVell()
     for (const text of ['first', 'second']) get().queuePrompt('w1', text, [])
     await settle()
     expect(sent()).toEqual([])
@@ -115,6 +117,7 @@ describe('a prompt sent before the agent runs', () => {
     const start = slowStart()
     const { get, set, settle } = await openStore(start.answers)
     set({ vellStatus: 'starting' })
+    void get().startVell()
     get().queuePrompt('w1', 'go', [])
     await settle()
     start.finish('error')
@@ -137,6 +140,58 @@ describe('a prompt sent before the agent runs', () => {
     start.finish('error')
     await approved
     expect(get().councilRun).toBe(councilRun)
+  })
+})
+
+describe('a prompt written while its session is on its way', () => {
+  const toMain = ({ calls }: FakeBridge) =>
+    calls.flatMap(({ channel, args }) =>
+      channel === 'session:switch' || channel === 'vell:prompt' ? [args[0]] : [],
+    )
+
+  test('follows the history of the last session when the page has just started', async () => {
+    let resume = (_file: string | null) => {}
+    const { get, set, bridge, contents } = await openStore({
+      'session:resume-target': () =>
+        new Promise((resolve) => {
+          resume = resolve
+        }),
+    })
+    set({ vellStatus: 'stopped', activeSessionRuntimeId: null, sessionState: null })
+    void get().openLastSession()
+    get().queuePrompt('w1', 'go on', [])
+    resume(sessionFile('b'))
+    await vi.waitFor(() => expect(contents()).toEqual(['assistant: history of b', 'user: go on']))
+    expect(toMain(bridge)).toEqual([sessionFile('b'), 'go on'])
+  })
+
+  test('is for that session only, and comes back when it cannot be opened', async () => {
+    const finish: ((isOpened: boolean) => void)[] = []
+    const { get, bridge, settle, contents } = await openStore({
+      'session:switch': (path) =>
+        new Promise((resolve, reject) => {
+          const opened = runtime(path.includes('b') ? 'b' : 'c')
+          finish.push((isOpened) => (isOpened ? resolve(opened) : reject(new Error('gone'))))
+        }),
+    })
+    void get().switchSession(sessionFile('b'))
+    await vi.waitFor(() => expect(finish).toHaveLength(1))
+    get().queuePrompt('w1', 'for b', [])
+    void get().switchSession(sessionFile('c'))
+    finish[0]!(true)
+    await vi.waitFor(() => expect(finish).toHaveLength(2))
+    get().queuePrompt('w1', 'for c', [])
+    finish[1]!(false)
+    await vi.waitFor(() => expect(contents()).toEqual(['system: Switch session error: gone']))
+    await settle()
+    expect(get().takeReturnedDraft('w1')?.text).toBe('for c')
+
+    void get().switchSession(sessionFile('b'))
+    await vi.waitFor(() => expect(finish).toHaveLength(3))
+    expect(bridge.callsTo('vell:prompt')).toEqual([])
+    get().handleSessionRuntime(runtime('b'))
+    finish[2]!(true)
+    await vi.waitFor(() => expect(bridge.callsTo('vell:prompt')).toEqual([['for b', undefined]]))
   })
 })
 

@@ -1,4 +1,6 @@
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
+import { t } from '../i18n'
+import { addNotice } from './chat'
 import { historyLoadingRuntime } from './history-loads'
 import { arriveAtSession, isBetweenSessions, isLeftRuntime } from './navigation'
 import { withSessionFile } from './send-queue'
@@ -16,9 +18,9 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
     return
   }
   const before = get()
+  const known = before.sessionRuntimes[runtimeId]
   const hasNewRefusal =
-    runtime.promptRefusal !== undefined &&
-    runtime.promptRefusal !== before.sessionRuntimes[runtimeId]?.promptRefusal
+    runtime.promptRefusal !== undefined && runtime.promptRefusal !== known?.promptRefusal
   const wasShown = before.activeSessionRuntimeId === runtimeId
   // On the way to another session, main may still speak of the one that is left.
   const isShown = runtime.active && !isLeftRuntime(runtimeId)
@@ -37,9 +39,16 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
 
   if (runtime.workspaceId === get().activeWorkspace?.id) {
     const { isStreaming, reattachedMidTurn, sessionLoading } = get()
-    if (isStopped && isStreaming) {
-      completeTurn(set, get)
-      set({ isStreaming: false, reattachedMidTurn: false })
+    if (isStopped) {
+      if (isStreaming) {
+        completeTurn(set, get)
+        set({ isStreaming: false, reattachedMidTurn: false })
+      }
+      // An agent that is told to stop has no activity.
+      if (runtime.activity === 'failed' && known && isWorking(known)) {
+        const detail = runtime.error || t('errors.vell.processExited')
+        addNotice(get, t('store.messages.error', { detail }))
+      }
     } else if (isWorking(runtime) && !isStreaming && (!sessionLoading || wasShown)) {
       set({ isStreaming: true, reattachedMidTurn: true })
     } else if (!isWorking(runtime) && reattachedMidTurn) {

@@ -10,11 +10,16 @@ export function shownSession({
   activeSessionRuntimeId: runtimeId,
   sessionRuntimes,
   sessionState,
+  awaitedSessionFile,
 }: AppStore): SessionIdentity {
   const runtime = runtimeId ? sessionRuntimes[runtimeId] : undefined
-  return { runtimeId, file: runtime?.sessionPath ?? sessionState?.sessionFile ?? null }
+  return {
+    runtimeId,
+    file: runtime?.sessionPath ?? sessionState?.sessionFile ?? awaitedSessionFile,
+  }
 }
 
 export function isSameSession(a: SessionIdentity, b: SessionIdentity): boolean {
-  return a.file && b.file ? a.file === b.file : a.runtimeId === b.runtimeId
+  if (a.file && b.file) return a.file === b.file
+  return a.runtimeId === b.runtimeId && (a.runtimeId !== null || a.file === b.file)
 }

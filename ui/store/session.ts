@@ -26,6 +26,8 @@ export interface SessionSlice {
   sessionState: SessionState | null
   sessionStats: SessionStats | null
   sessionLoading: boolean
+  /** The file of the session that main was asked for, before anything else of it is known. */
+  awaitedSessionFile: string | null
   switchSession: (sessionPath: string, projectPath?: string) => Promise<void>
   reloadActiveSession: (options?: { refreshList?: boolean }) => Promise<void>
   openSessionItem: (session: SessionListEntry) => Promise<void>
@@ -40,6 +42,7 @@ export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
   sessionState: null,
   sessionStats: null,
   sessionLoading: false,
+  awaitedSessionFile: null,
   switchSession: (sessionPath, projectPath) => requestSwitch(set, get, sessionPath, projectPath),
   reloadActiveSession: (options) => loadHistory(set, get, options),
   openSessionItem: async ({ path, projectPath, projectName }) => {

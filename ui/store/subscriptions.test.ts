@@ -72,6 +72,20 @@ test.each([
   expect(bridge.callsTo('vell:start')).toHaveLength(starts)
 })
 
+test('tabs keep their order when the record of the shown one comes first', async () => {
+  const tabs = ['a', 'b', 'c'].map((name) => runtime(name, { active: name === 'b' }))
+  const { get, bridge, settle } = await openPage({ 'session:list-runtimes': () => tabs })
+  const [{ subscribeToPushes }, { initialize }] = await Promise.all([
+    import('./subscriptions'),
+    import('./page-start'),
+  ])
+  subscribeToPushes()
+  bridge.push('event:session-runtime', tabs[1]!)
+  await initialize()
+  await settle()
+  expect(Object.keys(get().sessionRuntimes)).toEqual(['a', 'b', 'c'])
+})
+
 test('what follows from a change of state', async () => {
   const { get, set, bridge } = await openPage()
   set({ previewTarget: { kind: 'code', name: 'a.ts', path: '/a.ts', relativePath: 'a.ts' } })

@@ -9,6 +9,7 @@ import {
   sessionLoadGeneration,
   whileMainMoves,
 } from './navigation'
+import { returnQueuedFor } from './send-queue'
 import { scheduleSessionListRefresh } from './session-list'
 import { createStaleGuard } from './stale-guard'
 import type { AppStore, GetStore, SetStore } from './store'
@@ -82,19 +83,21 @@ async function showSession(
   const isSameNavigation = beginNavigation()
   const isCurrent = () => isLatest() && isSameNavigation()
   const fail = (content: string) => {
-    set({ sessionLoading: false, ...idleTurnState() })
+    returnQueuedFor(get, path)
+    set({ sessionLoading: false, awaitedSessionFile: null, ...idleTurnState() })
     addNotice(get, content)
   }
   leaveSession(get().activeSessionRuntimeId)
+  get().clearMessages()
   set({
     sessionLoading: true,
+    awaitedSessionFile: path,
     sessionState: null,
     sessionStats: null,
     activeSessionRuntimeId: null,
     // Main keeps the dialog of the agent that is left and shows it again on return.
     extensionUiRequest: null,
   })
-  get().clearMessages()
   try {
     const runtime = await whileMainMoves(window.vellDesktop.session.switch(path, projectPath))
     const refusal = refusalOf(runtime)

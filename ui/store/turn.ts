@@ -37,7 +37,7 @@ export function commitAnswer(set: SetStore, get: GetStore, message: AgentMessage
 }
 
 /** The turn is over, or nothing more will come of it: all that is left of it is committed. */
-export function completeTurn(set: SetStore, get: GetStore): void {
+export function completeTurn(set: SetStore, get: GetStore, message?: AgentMessage): void {
   forgetStreamedText()
   const state = get()
   const calls = [...state.streamingToolCalls]
@@ -45,7 +45,7 @@ export function completeTurn(set: SetStore, get: GetStore): void {
   const committed = answerMessage(state, {
     content: text.content,
     toolCalls: [...calls.map(([id, call]) => finishedCall(id, call)), ...text.toolCalls],
-    source: null,
+    source: { model: message?.model, provider: message?.provider },
     isStopped: false,
   })
   set({
@@ -63,8 +63,8 @@ const providerOf = ({ sessionState }: AppStore) => sessionState?.model?.provider
 interface Answer {
   content: string
   toolCalls: ChatToolCall[]
-  /** The agent's own final message, if it sent one. */
-  source: ChatMessage | null
+  /** What the agent's own message tells. */
+  source: Partial<ChatMessage> | null
   isStopped: boolean
 }
 

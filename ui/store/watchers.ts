@@ -1,9 +1,12 @@
 import type { StoreApi } from 'zustand'
+import { isSessionOnItsWay, startWithQueued } from './send-queue'
 import type { AppStore } from './store'
 import { noteTurnStart } from './turn-activity'
 
 /** What follows from a change of state, wherever it was made. */
-export function watchStore(store: Pick<StoreApi<AppStore>, 'subscribe' | 'setState'>): void {
+export function watchStore(
+  store: Pick<StoreApi<AppStore>, 'subscribe' | 'setState' | 'getState'>,
+): void {
   store.subscribe((state, previous) => {
     if (state.editorDirty !== previous.editorDirty) {
       const { editorDirty, previewTarget } = state
@@ -13,6 +16,10 @@ export function watchStore(store: Pick<StoreApi<AppStore>, 'subscribe' | 'setSta
       )
     }
     if (state.isStreaming && !previous.isStreaming) noteTurnStart()
+    if (isSessionOnItsWay(previous) && !isSessionOnItsWay(state)) {
+      // Whoever made this change may go on to load the history, which comes first.
+      queueMicrotask(() => startWithQueued(store.setState, store.getState))
+    }
     if (modelsSourceChanged(state, previous) && !state.customModelsEdited) {
       void state.loadCustomModels()
     }

@@ -1,0 +1,264 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
+import { createHome } from '../../dev/launch'
+import { openApp } from './app'
+
+const PATIENCE = { timeout: 20_000 }
+
+async function openChat(script: AgentScript | ((home: string) => AgentScript)) {
+  const home = createHome()
+  const log = join(home, 'agent.log')
+  const app = await openApp({
+    home,
+    folder: home,
+    settings: { openToHomeOnLaunch: false, defaultProvider: 'practice', defaultModel: 'swift' },
+    env: scriptEnv(typeof script === 'function' ? script(home) : script, log),
+  })
+  const { page } = app
+  await page.setViewportSize({ width: 1300, height: 800 })
+  await page.getByText(/Vell running/).waitFor()
+  return {
+    page,
+    home,
+    keys: page.keyboard,
+    composer: page.getByRole('main').getByRole('textbox'),
+    say: async (text: string) => {
+      const composer = page.getByPlaceholder(/Ask Vell anything/)
+      await composer.fill(text)
+      await composer.press('Enter')
+    },
+    told: (type: string) =>
+      readLog(log).filter(({ command }) => (command as { type?: string })?.type === type).length,
+  }
+}
+
+const call = (name: string, args: Record<string, unknown>, text: string) => ({
+  name,
+  arguments: args,
+  outcome: { text },
+})
+
+const paragraphs = (name: string, count = 40) =>
+  Array.from({ length: count }, (_, n) => `${name} ${n}. And some more.`)
+
+/** Where a text stands in the window, once nothing moves any more. */
+async function placeOf(page: Page, text: string): Promise<number> {
+  const paragraph = page.getByText(new RegExp(`^${text}\\. `))
+  let place = Number.NaN
+  await vi.waitFor(async () => {
+    const before = place
+    place = Math.round((await paragraph.boundingBox())?.y ?? Number.NaN)
+    expect(place).toBe(before)
+  }, PATIENCE)
+  return place
+}
+
+/** Turns the wheel until a text is on the screen. */
+async function readUpTo(page: Page, text: string): Promise<void> {
+  const paragraph = page.getByText(new RegExp(`^${text}\\. `))
+  await page.mouse.move(800, 300)
+  await vi.waitFor(async () => {
+    await page.mouse.wheel(0, -400)
+    const { y = -1 } = (await paragraph.boundingBox()) ?? {}
+    expect(y).toBeGreaterThan(100)
+  }, PATIENCE)
+}
+
+const DISPLAY = 'display'
+const INLINE = 'inline'
+
+test('an answer shows its formulas, and nothing in it runs', async () => {
+  const steal = "document.title = 'stolen'"
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9" onload="${steal}"><script>${steal}</script><rect width="9" height="9"/></svg>`
+  const answers: [source: string, formula: string | null, words: string][] = [
+    ['$$\nx^2\n$$', DISPLAY, ''],
+    ['$$$\nx^2\n$$$', DISPLAY, ''],
+    ['> $$\n> x^2\n> $$', DISPLAY, ''],
+    ['$$x^2$$', DISPLAY, ''],
+    ['- $$x^2$$', DISPLAY, ''],
+    ['> $$x^2$$.', DISPLAY, '.'],
+    ['Area: $$x^2$$ here', null, 'Area: $$x^2$$ here'],
+    ['Costs $$5 and $$10', null, 'Costs $$5 and $$10'],
+    ['$$ x^2 +\ny^2 $$', DISPLAY, ''],
+    ['$$ x^2\n$$', DISPLAY, ''],
+    ['$$\nx^2 $$ and more', DISPLAY, 'and more'],
+    ['$$ note\nmore text', null, '$$ note more text'],
+    ['$$\nx^2 +', null, '$$ x^2 +'],
+    ['Energy: \\(E=mc^2\\).', INLINE, 'Energy: .'],
+    ['\\[\na +\nb\n\\]', DISPLAY, ''],
+    ['\\(a\nb\\)', null, '(a b)'],
+    ['\\[a\n\nb\\]', null, '[ab]'],
+    ['\\[a %c\nb\\]', null, '[a %c b]'],
+    ['`\\(x\\)`', null, '\\(x\\)'],
+    ['\\\\(x\\\\)', null, '\\(x\\)'],
+    ['$\\(x\\)$', null, '$(x)$'],
+    ['```math\nx^2\n```', DISPLAY, ''],
+    [`<b onclick="${steal}">bold</b>`, null, `<b onclick="${steal}">bold</b>`],
+    [`<img src=x onerror="${steal}">`, null, `<img src=x onerror="${steal}">`],
+    [`[a link](javascript:${encodeURIComponent(steal)})`, null, 'a link'],
+    [`\`\`\`\n${svg}\n\`\`\``, null, ''],
+  ]
+  const messages = answers.map(([source], index) => ({
+    role: 'assistant',
+    id: `answer-${index}`,
+    content: [{ type: 'text', text: source }],
+  }))
+  const { page } = await openChat({ on: { get_messages: [{ reply: { data: { messages } } }] } })
+  const answer = (index: number) => page.locator(`[data-scroll-anchor="answer-${index}"]`)
+  await page.getByRole('img', { name: 'Rendered SVG' }).waitFor()
+  await answer(0).waitFor({ state: 'attached' })
+
+  const shown = await page.evaluate(
+    (count) =>
+      Array.from({ length: count }, (_, index) => {
+        const text = document
+          .querySelector(`[data-scroll-anchor="answer-${index}"]`)
+          ?.cloneNode(true) as Element
+        const isDisplay = text.querySelector('.katex-display') !== null
+        const formula = text.querySelector('.katex') && (isDisplay ? 'display' : 'inline')
+        for (const element of text.querySelectorAll('.katex')) element.remove()
+        return [formula, (text.textContent ?? '').replace(/\s+/g, ' ').trim()]
+      }),
+    answers.length,
+  )
+  expect(shown).toEqual(answers.map(([, formula, words]) => [formula, words]))
+
+  await answer(answers.length - 2)
+    .getByText('a link')
+    .click()
+  await page.getByRole('img', { name: 'Rendered SVG' }).click()
+  expect(await page.title()).toBe('Vell-Corvane')
+})
+
+test('tool calls stand apart while the turn runs, then fold under what they did', async () => {
+  const { page, home, say } = await openChat((folder) => ({
+    on: {
+      prompt: [
+        {
+          run: [
+            { say: 'I look first.' },
+            { call: call('read', { path: 'src/a.ts' }, 'const a = 1\nconst b = 2') },
+            { call: call('edit', { path: 'src/a.ts', oldText: 'one', newText: 'two' }, 'Edited') },
+            { say: 'Still at it.' },
+            { wait: { file: join(folder, 'go on') } },
+            {
+              call: call(
+                'suggest_next_steps',
+                { steps: [{ label: 'Test', prompt: 'Run it' }] },
+                '',
+              ),
+            },
+          ],
+        },
+      ],
+    },
+  }))
+  await say('Change it')
+  await page.getByText('Still at it.').waitFor()
+  const read = page.getByRole('button', { name: /^Read a\.ts/ })
+  const group = page.getByRole('button', { name: 'Read a file, edited a file' })
+  await read.waitFor()
+  await page.getByRole('button', { name: /^Edited a\.ts\s*\+1 -1/ }).waitFor()
+  await page.getByText('- one').waitFor()
+  expect(await group.count()).toBe(0)
+
+  writeFileSync(join(home, 'go on'), '')
+  await group.waitFor()
+  expect(await read.count()).toBe(0)
+  expect(await page.getByText('suggest_next_steps').count()).toBe(0)
+  await group.click()
+  await page.getByRole('button', { name: 'const a = 1' }).click()
+  await page.getByText('const b = 2').waitFor()
+
+  await page.getByRole('button', { name: 'Test', exact: true }).click()
+  await vi.waitFor(async () =>
+    expect(await page.getByPlaceholder(/Ask Vell anything/).inputValue()).toBe('Run it'),
+  )
+})
+
+test('whoever reads further up stays there, and finds the place again in every session', async () => {
+  const { page, home, say, keys } = await openChat((folder) => ({
+    on: {
+      prompt: [
+        {
+          run: [
+            { say: paragraphs('Old').join('\n\n') },
+            { wait: { file: join(folder, 'go on') } },
+            { say: paragraphs('\n\nNew').join('\n\n') },
+          ],
+        },
+      ],
+    },
+  }))
+  await say('Write')
+  await page.getByText(/^Old 39\./).waitFor()
+  await readUpTo(page, 'Old 12')
+  const before = await placeOf(page, 'Old 12')
+  writeFileSync(join(home, 'go on'), '')
+  await page.getByText(/^New 39\./).waitFor({ state: 'attached' })
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  expect(Math.abs((await placeOf(page, 'Old 12')) - before)).toBeLessThanOrEqual(2)
+
+  await keys.press('Control+N')
+  await page.getByText('Pick a project and describe what you want done.').waitFor()
+  await say('Again')
+  await page.getByText(/^New 39\./).waitFor()
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  await readUpTo(page, 'New 5')
+  const other = await placeOf(page, 'New 5')
+
+  const sessions = page.getByRole('navigation', { name: 'Sessions' })
+  await sessions.getByText('Write', { exact: true }).click()
+  await vi.waitFor(
+    async () => expect(Math.abs((await placeOf(page, 'Old 12')) - before)).toBeLessThanOrEqual(2),
+    PATIENCE,
+  )
+  await sessions.getByText('Again', { exact: true }).click()
+  await vi.waitFor(
+    async () => expect(Math.abs((await placeOf(page, 'New 5')) - other)).toBeLessThanOrEqual(2),
+    PATIENCE,
+  )
+})
+
+test('search steps through its matches and round, and Escape leaves the turn alone', async () => {
+  const { page, say, keys, told } = await openChat({
+    on: {
+      prompt: [
+        { run: [{ say: paragraphs('Line').join('\n\n') }, { call: call('read', {}, 'Needle') }] },
+        { run: [{ say: 'A needle, a NEEDLE.' }, { wait: 'forever' }] },
+      ].map((step) => [step]) as never,
+    },
+  })
+  await say('One needle')
+  await page.getByText(/^Line 39\./).waitFor()
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  await say('Go on')
+  await page.getByText('A needle, a NEEDLE.').waitFor()
+
+  await keys.press('Control+f')
+  const bar = page.getByRole('search')
+  await keys.type('NEEdle')
+  await bar.getByText('1/4').waitFor()
+  const first = page.getByText('One needle', { exact: true }).last()
+  await vi.waitFor(async () => expect((await first.boundingBox())!.y).toBeGreaterThan(100))
+  const marked = () =>
+    page.evaluate(() =>
+      ['vell-search', 'vell-search-current'].map((name) => CSS.highlights.get(name)?.size ?? 0),
+    )
+  expect(await marked()).toEqual([4, 1])
+  await keys.press('Shift+Enter')
+  await bar.getByText('4/4').waitFor()
+  await keys.press('Enter')
+  await bar.getByText('1/4').waitFor()
+  await keys.type('s')
+  await bar.getByText('0/0').waitFor()
+
+  await keys.press('Escape')
+  await bar.waitFor({ state: 'detached' })
+  expect(await marked()).toEqual([0, 0])
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor()
+  expect(told('abort')).toBe(0)
+})

@@ -1,5 +1,5 @@
 import { LoaderCircle } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../../shared/agent-engine'
 import { Composer } from '../../composer/composer'
 import { useTranslation } from '../../i18n'
@@ -13,7 +13,13 @@ import { messageColumnClass, useChatWidth } from './chat-width'
 import { Conversation } from './conversation'
 import { EmptyChat } from './empty-chat'
 import { CHAT_PANES } from './panes'
-import { DEFAULT_COMPOSER_PAD_PX, readComposerPad, useElementMeasure } from './use-element-measure'
+import {
+  createMeasureRef,
+  DEFAULT_COMPOSER_PAD_PX,
+  readComposerPad,
+  readScrollbarWidth,
+  useElementMeasure,
+} from './use-element-measure'
 
 /** The conversation with the composer over its end; in an empty chat the composer is the middle. */
 export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: SearchState }) {
@@ -25,6 +31,8 @@ export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: 
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const [composerRef, composerPad] = useElementMeasure(readComposerPad, DEFAULT_COMPOSER_PAD_PX)
   const column = messageColumnClass(useChatWidth())
+  const [scrollbar, setScrollbar] = useState(0)
+  useEffect(() => createMeasureRef(readScrollbarWidth, setScrollbar)(scroller), [scroller])
   const { council: CouncilPanels, projectPicker: ChatProjectPicker } = CHAT_PANES
 
   return (
@@ -43,7 +51,7 @@ export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: 
         />
       )}
       {/* In one place for both, so that the composer keeps its focus when the first prompt is sent. */}
-      <div ref={composerRef} className="chat-overlay">
+      <div ref={composerRef} className="chat-overlay" style={{ right: scrollbar }}>
         <div className={column}>
           {!isEmpty && CouncilPanels && <CouncilPanels />}
           {!isEmpty && <JoinedTurnBanner />}

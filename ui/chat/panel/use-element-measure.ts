@@ -7,12 +7,13 @@ export const DEFAULT_COMPOSER_PAD_PX = 144
 export const readComposerPad: Read = (element) =>
   Math.max(DEFAULT_COMPOSER_PAD_PX, element.offsetHeight)
 export const readClientWidth: Read = (element) => element.clientWidth
+export const readScrollbarWidth: Read = (element) => element.offsetWidth - element.clientWidth
 
 /** Measures the element now and whenever its size changes, save while it isn't displayed. */
 export function createMeasureRef(
   read: Read,
   onMeasure: (value: number) => void,
-): RefCallback<HTMLElement> {
+): (element: HTMLElement | null) => (() => void) | undefined {
   return (element) => {
     if (!element) return
     const measure = () => {

@@ -113,6 +113,21 @@ describe('a prompt sent before the agent runs', () => {
     expect(sent()).toEqual(['first', 'paused'])
   })
 
+  test('goes before what was written while the agent started for it', async () => {
+    const start = slowStart()
+    const { get, set, bridge, settle } = await openStore(start.answers)
+    set({ vellStatus: 'stopped' })
+    const sent = get().sendPrompt('first')
+    set({ vellStatus: 'starting' })
+    get().queuePrompt('w1', 'second', [])
+    await settle()
+    start.finish('running')
+    await sent
+    await settle()
+    expect(bridge.callsTo('vell:prompt').map(([text]) => text)).toEqual(['first'])
+    expect(get().sendQueues.w1).toMatchObject([{ text: 'second' }])
+  })
+
   test('is kept in the queue when that agent fails', async () => {
     const start = slowStart()
     const { get, set, settle } = await openStore(start.answers)

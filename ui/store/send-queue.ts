@@ -65,7 +65,9 @@ export const isSessionOnItsWay = ({ vellStatus, sessionLoading }: AppStore): boo
   vellStatus === 'starting' || sessionLoading
 
 /** Once the session is there: no turn has to end before the first prompt that waited for it. */
-export function startWithQueued(set: SetStore, get: GetStore): void {
+export async function startWithQueued(set: SetStore, get: GetStore): Promise<void> {
+  // The prompt that an agent was started for goes first.
+  if (get().vellStatus === 'running') await get().startVell()
   const state = get()
   if (isSessionOnItsWay(state) || state.isStreaming) return
   const workspaceId = composerWorkspaceId(state)
@@ -74,7 +76,7 @@ export function startWithQueued(set: SetStore, get: GetStore): void {
   )
   if (!first) return
   if (state.vellStatus === 'error') holdSendQueue(set, get)
-  else void get().sendQueuedPromptNow(workspaceId, first.id)
+  else await get().sendQueuedPromptNow(workspaceId, first.id)
 }
 
 /** The session could not be opened: what was written for it goes back where it came from. */

@@ -38,6 +38,7 @@ export function wireWorkspaceActivity(
         appLog.warn('notifications', 'Failed to show desktop notification', error)
       })
     },
+    onAnswered: (workspaceId) => notifier.withdrawQuestion(workspaceId),
   })
 
   const targetOf = (manager: VellRpcManager): ActivityTarget => {

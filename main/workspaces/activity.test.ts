@@ -6,6 +6,7 @@ let active: string | null
 let now: number
 let notices: ActivityNotice[]
 let changes: object[]
+let answered: string[]
 let tracker: ReturnType<typeof createWorkspaceActivityTracker>
 
 beforeEach(() => {
@@ -13,11 +14,13 @@ beforeEach(() => {
   now = 0
   notices = []
   changes = []
+  answered = []
   tracker = createWorkspaceActivityTracker({
     getActiveWorkspaceId: () => active,
     now: () => ++now,
     onChange: (map) => changes.push(map),
     onNotify: (notice) => notices.push(notice),
+    onAnswered: (workspaceId) => answered.push(workspaceId),
   })
 })
 
@@ -79,7 +82,9 @@ test('work outweighs an outcome, the latest outcome wins, a dialog outweighs all
   expect(notices.filter(({ kind }) => kind === 'needs-approval')).toEqual([
     { workspaceId: 'back', kind: 'needs-approval' },
   ])
+  expect(answered).toEqual([])
   tracker.handlePendingCounts({})
+  expect(answered).toEqual(['back'])
   tracker.handleAgentEnd('back', one)
   expect(state('back')).toBe('completed')
   tracker.handleWorkspaceRemoved('back')

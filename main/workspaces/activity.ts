@@ -26,6 +26,8 @@ export interface ActivityTrackerDeps {
   now(): number
   onChange(map: WorkspaceActivityMap): void
   onNotify(notice: ActivityNotice): void
+  /** No agent of the workspace waits for the user any more. */
+  onAnswered(workspaceId: string): void
 }
 
 export type WorkspaceActivityTracker = ReturnType<typeof createWorkspaceActivityTracker>
@@ -149,6 +151,9 @@ export function createWorkspaceActivityTracker(deps: ActivityTrackerDeps) {
       for (const workspaceId of pendingByWorkspace.keys()) {
         if (!before.has(workspaceId)) deps.onNotify({ workspaceId, kind: 'needs-approval' })
       }
+      for (const workspaceId of before.keys()) {
+        if (!pendingByWorkspace.has(workspaceId)) deps.onAnswered(workspaceId)
+      }
     },
 
     handleWorkspaceSeen(workspaceId: string): void {
@@ -162,7 +167,7 @@ export function createWorkspaceActivityTracker(deps: ActivityTrackerDeps) {
       for (const [key, signal] of signals) {
         if (signal.workspaceId === workspaceId) signals.delete(key)
       }
-      pendingByWorkspace.delete(workspaceId)
+      if (pendingByWorkspace.delete(workspaceId)) deps.onAnswered(workspaceId)
       if (derived.delete(workspaceId)) deps.onChange(getMap())
     },
   }

@@ -1,19 +1,13 @@
 import { existsSync } from 'node:fs'
 import { t } from '../../shared/i18n'
-import type { PromptOptions, VellStartOptions, VellStatus } from '../../shared/types/agent'
-import type { AppSettings } from '../../shared/types/settings'
+import type { PromptOptions, VellStatus } from '../../shared/types/agent'
 import { detectVellInstallations, getConfiguredEngineKind } from '../agent/cli'
 import { getAgentInstallInfo } from '../agent/install-info'
 import type { VellRpcManager } from '../agent/process-manager'
 import { check, isObject, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { loadAppSettings } from '../settings/app-settings'
-import {
-  applyModelDefaults,
-  applyPermissionModeToStartOptions,
-  applyResumePreference,
-  validateStartOptions,
-} from './start-options'
+import { applySettings, validateStartOptions } from './start-options'
 import type { WorkspaceManager } from './workspace-manager'
 
 interface AgentHandlerDeps {
@@ -22,7 +16,7 @@ interface AgentHandlerDeps {
   getActiveVell(): VellRpcManager
 }
 
-const stoppedStatus = (): VellStatus => ({
+export const stoppedStatus = (): VellStatus => ({
   status: 'stopped',
   pid: null,
   error: null,
@@ -36,11 +30,6 @@ function folderOrHome(path: string | undefined): string {
   return process.env.HOME || process.env.USERPROFILE || process.cwd()
 }
 
-function completeOptions(options: VellStartOptions, settings: AppSettings): VellStartOptions {
-  const resumed = applyResumePreference(applyModelDefaults(options, settings), settings)
-  return applyPermissionModeToStartOptions(resumed, settings)
-}
-
 function requireActiveWorkspace(workspaceManager: WorkspaceManager) {
   const workspace = workspaceManager.getActiveWorkspace()
   if (!workspace) throw new Error(t('errors.workspace.noneActive'))
@@ -51,7 +40,7 @@ async function startAgent(manager: WorkspaceManager, value: unknown): Promise<Ve
   const chosen = validateStartOptions(value)
   const settings = await loadAppSettings()
   const workspace = requireActiveWorkspace(manager)
-  const options = completeOptions({ ...chosen, cwd: folderOrHome(workspace.path) }, settings)
+  const options = applySettings({ ...chosen, cwd: folderOrHome(workspace.path) }, settings)
   await manager.startVellForWorkspace(workspace.id, options)
   const agent = manager.getVellManager(workspace.id)
   if (!agent) throw new Error(t('errors.vell.failedToCreateManager'))
@@ -64,7 +53,7 @@ async function restartAgent(manager: WorkspaceManager, value: unknown): Promise<
   const workspace = requireActiveWorkspace(manager)
   const agent = manager.getVellManager(workspace.id)
   if (!agent) throw new Error(t('errors.vell.noManagerForWorkspace'))
-  const options = completeOptions({ cwd: workspace.path, ...chosen }, settings)
+  const options = applySettings({ cwd: workspace.path, ...chosen }, settings)
   const runtime = manager.getSessionRuntime(manager.runtimeIdFor(agent))
   if (runtime) {
     await manager.restartSessionRuntime(runtime.runtimeId, options)

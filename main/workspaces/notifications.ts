@@ -47,7 +47,7 @@ export interface NotifierDeps {
 export class WorkspaceNotifier {
   private pendingActivation: WorkspaceActivationIntent | null = null
   /** One that nobody holds may be collected, and its click is lost. */
-  private readonly open = new Set<Notification>()
+  private readonly open = new Map<Notification, ActivityNotice>()
 
   constructor(private readonly deps: NotifierDeps) {}
 
@@ -68,13 +68,21 @@ export class WorkspaceNotifier {
       body: notificationBody(notice),
       ...(iconPath && { icon: iconPath }),
     })
-    this.open.add(notification)
+    this.open.set(notification, notice)
     notification.on('close', () => this.open.delete(notification))
     notification.on('click', () => {
       this.open.delete(notification)
       this.activate(notice)
     })
     notification.show()
+  }
+
+  withdrawQuestion(workspaceId: string): void {
+    for (const [notification, notice] of this.open) {
+      if (notice.kind !== 'needs-approval' || notice.workspaceId !== workspaceId) continue
+      this.open.delete(notification)
+      notification.close()
+    }
   }
 
   takePendingActivation(): WorkspaceActivationIntent | null {

@@ -135,3 +135,9 @@ export function applyPermissionModeToStartOptions(
   const own = agentEnvironment({ mode, engine, cwd: options.cwd, localesDir, asksUser })
   return { ...options, args, env: { ...options.env, ...own } }
 }
+
+/** All that the settings say about a start. */
+export function applySettings(options: VellStartOptions, settings: AppSettings): VellStartOptions {
+  const resumed = applyResumePreference(applyModelDefaults(options, settings), settings)
+  return applyPermissionModeToStartOptions(resumed, settings)
+}

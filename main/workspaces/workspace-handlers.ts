@@ -1,18 +1,17 @@
 import { existsSync } from 'node:fs'
 import { t } from '../../shared/i18n'
-import type { VellStatus } from '../../shared/types/agent'
 import type { AppSettings } from '../../shared/types/settings'
 import type { CreateTabOptions, Workspace } from '../../shared/types/workspace'
-import { getConfiguredEngineKind } from '../agent/cli'
 import { appLog } from '../base/app-log'
-import { isObject, isOptionalBoolean, isOptionalString, isString } from '../base/arguments'
+import { check, isObject, isOptionalBoolean, isOptionalString, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { isWithinSessionRoots } from '../sessions/session-roots'
 import { loadAppSettings } from '../settings/app-settings'
+import { stoppedStatus } from './agent-handlers'
 import {
-  applyModelDefaults,
   applyPermissionModeToStartOptions,
   applyResumePreference,
+  applySettings,
   validateStartOptions,
 } from './start-options'
 import type { WorkspaceManager } from './workspace-manager'
@@ -24,21 +23,13 @@ interface WorkspaceHandlerDeps {
   stopTerminal?(workspaceId: string): void
 }
 
-const stoppedStatus = (): VellStatus => ({
-  status: 'stopped',
-  pid: null,
-  error: null,
-  engine: getConfiguredEngineKind(),
-  startupPhase: null,
-})
-
 function requireText(value: unknown, name: string): asserts value is string {
-  if (!isString(value)) throw new Error(`${name} must be a string`)
+  check(isString(value), `${name} must be a string`)
 }
 
 export function validateWorkspaceTabOptions(value: unknown): CreateTabOptions {
   if (value === undefined || value === null) return {}
-  if (!isObject(value)) throw new Error('Tab options must be an object')
+  check(isObject(value), 'Tab options must be an object')
   const labels = {
     name: 'tab name',
     sourceWorkspaceId: 'sourceWorkspaceId',
@@ -48,10 +39,10 @@ export function validateWorkspaceTabOptions(value: unknown): CreateTabOptions {
   const options: CreateTabOptions = {}
   for (const key of Object.keys(labels) as (keyof typeof labels)[]) {
     const member = value[key]
-    if (!isOptionalString(member)) throw new Error(`${labels[key]} must be a string`)
+    check(isOptionalString(member), `${labels[key]} must be a string`)
     if (member !== undefined) options[key] = member
   }
-  if (!isOptionalBoolean(value.startVell)) throw new Error('startVell must be a boolean')
+  check(isOptionalBoolean(value.startVell), 'startVell must be a boolean')
   if (value.startVell !== undefined) options.startVell = value.startVell
   return options
 }
@@ -64,8 +55,7 @@ export function startNewTabInBackground(
   forkSessionPath?: string,
 ): void {
   const base = { cwd: workspace.path, ...(forkSessionPath && { forkSessionPath }) }
-  const resumed = applyResumePreference(applyModelDefaults(base, settings), settings)
-  const options = applyPermissionModeToStartOptions(resumed, settings)
+  const options = applySettings(base, settings)
   workspaceManager.startVellForWorkspace(workspace.id, options).catch((error: unknown) => {
     appLog.warn('workspaces', 'Background tab Vell start failed', error)
   })

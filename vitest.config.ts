@@ -13,6 +13,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['{bin,main,bridge,ui,shared,locales,resources,shell,dev}/**/*.test.{ts,tsx}'],
+          globalSetup: ['test/agent-resources.ts'],
           testTimeout: 20_000,
         },
       },

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -20,6 +21,11 @@ test('files open from a message and the palette, are edited and saved, and no ed
     mkdirSync(dirname(join(folder, name)), { recursive: true })
     writeFileSync(join(folder, name), text)
   }
+  for (const args of [
+    ['init', '-q'],
+    ['add', '.'],
+  ])
+    execFileSync('git', args, { cwd: folder })
   const read = (name: string) => readFileSync(join(folder, name), 'utf8')
   const app = await openApp({
     home,
@@ -51,6 +57,8 @@ test('files open from a message and the palette, are edited and saved, and no ed
   await page.getByText('saved', { exact: true }).waitFor()
   expect(read('two/main.ts')).toBe('export const place = "two"\r\n// more')
   expect(read('one/main.ts')).toBe(FILES['one/main.ts'])
+
+  await editor.locator('xpath=..').locator('.cm-git-added').nth(1).waitFor({ state: 'attached' })
 
   // Another file, closing the pane, closing the window: each asks.
   await editor.click()

@@ -9,7 +9,10 @@ import { isLightTheme } from '../../themes/registry'
 import { getCodeEditorLanguageExtensions } from '../editor-languages'
 import { editorLook, themedHighlighting } from './editor-look'
 import { codeEditorSetup } from './editor-setup'
+import { gitGutter, setGitLineMarkers } from './git-gutter'
+import { parseGitLineMarkers } from './git-line-markers'
 import { lineBreaksOf } from './line-breaks'
+import { useGitDiff } from './use-git-diff'
 
 interface CodeEditorProps {
   /** Inside the workspace. */
@@ -23,11 +26,12 @@ interface CodeEditorProps {
 
 /** The text of a file; its owner keeps and saves it. */
 export function CodeEditor(props: CodeEditorProps) {
-  const { filePath, value, readOnly = true } = props
+  const { filePath, value, savedValue, readOnly = true } = props
   const latest = useRef(props)
   const container = useRef<HTMLDivElement>(null)
   const editor = useRef<{ view: EditorView; read: () => string; look: Compartment }>(null)
   const isDark = !isLightTheme(useAppliedThemeId() ?? '')
+  const { diff, error } = useGitDiff(filePath, savedValue)
   const fontSize = useAppStore((state) => settingOf(state, 'codeEditorFontSize'))
 
   useLayoutEffect(() => {
@@ -35,8 +39,8 @@ export function CodeEditor(props: CodeEditorProps) {
   })
 
   useLayoutEffect(() => {
-    const { value: doc, savedValue } = latest.current
-    const { extension: lineBreaks, textOf } = lineBreaksOf(savedValue)
+    const { value: doc, savedValue: saved } = latest.current
+    const { extension: lineBreaks, textOf } = lineBreaksOf(saved)
     const look = new Compartment()
     const view = new EditorView({
       parent: container.current!,
@@ -44,6 +48,7 @@ export function CodeEditor(props: CodeEditorProps) {
         doc,
         extensions: [
           codeEditorSetup,
+          gitGutter,
           getCodeEditorLanguageExtensions(filePath),
           themedHighlighting,
           lineBreaks,
@@ -75,5 +80,22 @@ export function CodeEditor(props: CodeEditorProps) {
     view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: value } })
   }, [value])
 
-  return <div className="code-editor" ref={container} />
+  // While the text is edited its markers only move along: the diff is of the saved one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new editor needs its markers too
+  useLayoutEffect(() => {
+    const { view, read } = editor.current!
+    if (read() !== savedValue) return
+    view.dispatch({ effects: setGitLineMarkers.of(parseGitLineMarkers(diff)) })
+  }, [diff, savedValue, value, filePath, readOnly])
+
+  return (
+    <>
+      {error && (
+        <p className="code-editor-error error small" role="status">
+          {error}
+        </p>
+      )}
+      <div className="code-editor" ref={container} />
+    </>
+  )
 }

@@ -146,11 +146,39 @@ export function editorLook(isDark: boolean, fontSize: number): Extension {
       '.cm-selectionMatch': { backgroundColor: 'var(--cm-selection-match-bg)' },
       '&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground, .cm-selectionBackground':
         { backgroundColor: 'var(--cm-selection-bg)' },
+      '.cm-searchMatch': {
+        outline: '1px solid var(--color-border-strong-hover)',
+        backgroundColor: 'var(--color-warning-bg)',
+      },
+      '.cm-searchMatch-selected': { backgroundColor: 'var(--cm-selection-bg)' },
       '.cm-panels, .cm-tooltip': {
         borderColor: 'var(--color-border-strong)',
         backgroundColor: 'var(--color-surface)',
         color: 'var(--color-primary)',
+        fontFamily: 'var(--font-ui)',
       },
+      '.cm-panel.cm-search': { padding: '0.375rem 2rem 0.375rem 0.5rem' },
+      '.cm-panel.cm-search .cm-textfield': {
+        borderRadius: 'var(--radius)',
+        border: '1px solid var(--color-border-strong)',
+        backgroundColor: 'var(--color-app)',
+        fontSize: '0.8125rem',
+      },
+      '.cm-panel.cm-search .cm-button': {
+        borderRadius: 'var(--radius)',
+        border: '1px solid var(--color-border-strong)',
+        backgroundImage: 'none',
+        backgroundColor: 'var(--color-surface)',
+        fontSize: '0.75rem',
+      },
+      '.cm-panel.cm-search .cm-button:hover': { backgroundColor: 'var(--color-surface-hover)' },
+      '.cm-panel.cm-search label': {
+        display: 'inline-flex',
+        gap: '0.25rem',
+        alignItems: 'center',
+        fontSize: '0.75rem',
+      },
+      '.cm-panel.cm-search [name=close]': { padding: '0 0.5rem', fontSize: '1rem' },
     },
     { dark: isDark },
   )

@@ -1,17 +1,21 @@
 import './preview.css'
 import { Code, Eye, FileText, RotateCcw, Save, ShieldAlert, X } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { lazy, Suspense, useEffect, useState } from 'react'
 import { MarkdownRenderer } from '../../chat/markdown/markdown-renderer'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { inBackground } from '../../store/failures'
 import type { PreviewTarget } from '../../store/preview'
-import { CodeEditor } from '../editor/code-editor'
 import { fileKindOf } from './file-kind'
 import { toFileUrl } from './file-url'
 import { closePreview, PreviewErrorText, PreviewLoading } from './preview-state'
 import { useFileBuffer } from './use-file-buffer'
+
+// Nearly half of the page's code: no start waits for it.
+const CodeEditor = lazy(async () => ({
+  default: (await import('../editor/code-editor')).CodeEditor,
+}))
 
 const HTML_PREVIEW_PARTITION = 'preview'
 const PDF_PREVIEW_PARTITION = 'persist:pdf-preview'
@@ -42,7 +46,6 @@ function OpenFile({ path, relativePath, name }: PreviewTarget) {
           className="file-preview-page"
           src={src}
           partition={PDF_PREVIEW_PARTITION}
-          plugins
           title={name}
         />
       )
@@ -59,13 +62,15 @@ function OpenFile({ path, relativePath, name }: PreviewTarget) {
       return <HtmlPreview path={path} name={name} saves={file.saves} />
     }
     return (
-      <CodeEditor
-        filePath={shownPath}
-        value={content}
-        savedValue={savedContent}
-        readOnly={false}
-        onChange={file.edit}
-      />
+      <Suspense fallback={<PreviewLoading />}>
+        <CodeEditor
+          filePath={shownPath}
+          value={content}
+          savedValue={savedContent}
+          readOnly={false}
+          onChange={file.edit}
+        />
+      </Suspense>
     )
   }
 

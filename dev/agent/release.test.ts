@@ -121,12 +121,19 @@ test('what an untrusted workspace allows is asked all the same, what it denies i
   expect((await guarded.until(isDialog)).message).toContain(file)
 })
 
-test('an agent that may edit files still has to ask before it edits its rules', async () => {
-  const agent = start({ VELL_DESKTOP_PERMISSION_MODE: 'ask-commands' })
-  await agent.command('prompt', { message: 'write b.txt: x' })
+test.each([
+  '.vell-desktop/permission-rules.json',
+  'data/permission-rules.json',
+  'data/settings.json',
+])('an agent that may edit files still has to ask before it writes %s', async (file) => {
+  const agent = start({
+    VELL_DESKTOP_PERMISSION_MODE: 'ask-commands',
+    VELL_DESKTOP_PERMISSION_RULES_PATH: join(project, 'data/permission-rules.json'),
+  })
+  await agent.command('prompt', { message: 'write data/worktrees/b.txt: x' })
   await agent.until(isRunEnd)
   expect(agent.frames.some(isDialog)).toBe(false)
-  await agent.command('prompt', { message: 'write .vell-desktop/permission-rules.json: x' })
+  await agent.command('prompt', { message: `write ${file}: x` })
   await agent.until(isDialog)
 })
 

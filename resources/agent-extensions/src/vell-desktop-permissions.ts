@@ -1,4 +1,4 @@
-import { resolve } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
 import { decide, type Verdict } from './permission-decision'
 import { readEffectiveRules, ruleFiles } from './permission-rule-files'
@@ -9,12 +9,18 @@ const REFUSED = 'The user did not allow this. Ask how to go on, or find another 
 const DENIED = 'The permission rules or the permission mode of the user forbid this.'
 const NOBODY = 'This needs the consent of the user, and nobody is there to ask.'
 
-/** An agent that could write its own rules would need no consent for anything. */
+/**
+ * An agent that could write its own rules would need no consent for anything. The settings and
+ * the list of trusted folders, which lie beside the global rules, are no different.
+ */
 function changesRules(tool: string, subject: Subject, cwd: string): boolean {
   if (subject.kind !== 'path' || !['edit', 'write'].includes(tool)) return false
-  const targets = subject.allowForms.flat()
-  const files = Object.values(ruleFiles(cwd)).flatMap((file) => file || [])
-  return files.some((file) => targets.includes(slashes(realTarget(resolve(file)))))
+  const place = (path: string) => slashes(realTarget(resolve(path)))
+  const { global, workspace } = ruleFiles(cwd)
+  const settingsFolder = global && dirname(place(global))
+  return subject.allowForms
+    .flat()
+    .some((target) => target === place(workspace) || dirname(target) === settingsFolder)
 }
 
 function judge({ name, input }: ToolRequest, cwd: string): { verdict: Verdict; reason?: string } {

@@ -26,34 +26,6 @@ async function openPage(script: AgentScript, folder = createHome(), env = {}) {
   return page
 }
 
-test('a turn goes on while another session is shown, and is whole on return', async () => {
-  const folder = createHome()
-  const gate = join(folder, 'go-on')
-  const slow = { run: [{ say: 'one ' }, { wait: { file: gate } }, { say: 'two' }] }
-  const page = await openPage({ on: { prompt: [slow] } }, folder)
-
-  await page.get().createNewSession()
-  await page.get().sendPrompt('first')
-  await vi.waitFor(() => expect(page.get().streamingContent).toContain('one'), PATIENCE)
-  await vi.waitFor(() => expect(page.get().sessionState?.sessionFile).toBeTruthy(), PATIENCE)
-  const firstFile = page.get().sessionState!.sessionFile!
-  const firstRuntime = page.get().activeSessionRuntimeId
-
-  await page.get().createNewSession()
-  expect(page.get()).toMatchObject({ messages: [], isStreaming: false })
-  expect(page.get().activeSessionRuntimeId).not.toBe(firstRuntime)
-
-  await page.get().switchSession(firstFile)
-  expect(page.get()).toMatchObject({ isStreaming: true, activeSessionRuntimeId: firstRuntime })
-  await vi.waitFor(() => expect(page.contents()).toContain('user: first'), PATIENCE)
-  writeFileSync(gate, '')
-  await vi.waitFor(() => expect(page.get().isStreaming).toBe(false), PATIENCE)
-  await vi.waitFor(
-    () => expect(page.contents()).toEqual(['user: first', 'assistant: one two']),
-    PATIENCE,
-  )
-})
-
 test('an edited prompt goes on from a fork, in the same tab; closing that shows the other', async () => {
   const page = await openPage({ on: { prompt: [{ run: [{ say: 'Yes.' }] }] } })
   const idle = () => vi.waitFor(() => expect(page.get().isStreaming).toBe(false), PATIENCE)

@@ -86,12 +86,3 @@ test('steering, stopping and what is queued', async () => {
     sendQueues: { w1: [{ text: 'later' }] },
   })
 })
-
-test('a failed turn is told and holds the queue', async () => {
-  const page = await openConversation({ on: { prompt: [{ run: [{ fail: 'no credit' }] }] } })
-  page.get().queuePrompt('w1', 'later', [])
-  await page.get().sendPrompt('go')
-  await idle(page)
-  expect(page.contents()).toEqual(['user: go', 'system: Error: no credit'])
-  expect(page.get().heldSendQueues).toEqual(['w1'])
-})

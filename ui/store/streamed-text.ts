@@ -50,14 +50,20 @@ export function streamDelta(set: SetStore, get: GetStore, delta: Delta): void {
   } else if (awaiting) {
     awaiting.push(delta)
   } else {
-    void backfillStreamingText(set, get, delta)
+    void backfillStreamingText(set, get, [delta])
   }
 }
 
-async function backfillStreamingText(set: SetStore, get: GetStore, missed: Delta): Promise<void> {
+/** Fetches what the answer that is being written said before the chat joined it. */
+export async function backfillStreamingText(
+  set: SetStore,
+  get: GetStore,
+  missed: Delta[] = [],
+): Promise<void> {
+  if (awaiting) return
   const isShown = whileShown(get)
   const committedBefore = committed
-  awaiting = [missed]
+  awaiting = missed
   const snapshot = await window.vellDesktop.session.getStreamingText().catch(() => null)
   const deltas = awaiting
   awaiting = null

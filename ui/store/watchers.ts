@@ -1,6 +1,7 @@
 import type { StoreApi } from 'zustand'
 import { isSessionOnItsWay, startWithQueued } from './send-queue'
 import type { AppStore } from './store'
+import { backfillStreamingText } from './streamed-text'
 import { noteTurnStart } from './turn-activity'
 
 /** What follows from a change of state, wherever it was made. */
@@ -16,6 +17,9 @@ export function watchStore(
       )
     }
     if (state.isStreaming && !previous.isStreaming) noteTurnStart()
+    if (state.reattachedMidTurn && !previous.reattachedMidTurn) {
+      void backfillStreamingText(store.setState, store.getState)
+    }
     if (isSessionOnItsWay(previous) && !isSessionOnItsWay(state)) {
       // Whoever made this change may go on to load the history, which comes first.
       queueMicrotask(() => startWithQueued(store.setState, store.getState))

@@ -1,0 +1,173 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
+import { createHome } from '../../dev/launch'
+import { openApp } from './app'
+import { storeSession } from './session-files'
+
+const PATIENCE = { timeout: 20_000 }
+
+async function openChat(
+  script: (gate: (name: string) => { file: string }, home: string) => AgentScript,
+) {
+  const home = createHome()
+  const log = join(home, 'agent.log')
+  const gate = (name: string) => ({ file: join(home, name) })
+  const app = await openApp({
+    home,
+    folder: home,
+    settings: { openToHomeOnLaunch: false },
+    env: scriptEnv(script(gate, home), log),
+  })
+  const { page } = app
+  const main = page.getByRole('main')
+  await page.getByText(/Vell running/).waitFor()
+  return {
+    page,
+    main,
+    home,
+    log,
+    open: (name: string) => writeFileSync(gate(name).file, ''),
+    say: async (text: string) => {
+      await main.getByRole('textbox').fill(text)
+      await main.getByRole('textbox').press('Enter')
+    },
+    /** The prompts that reached an agent. */
+    told: () =>
+      readLog(log).flatMap(({ command }) => {
+        const { type, message } = (command ?? {}) as { type?: string; message?: string }
+        return type === 'prompt' ? [message] : []
+      }),
+    /** Passes once these texts stand in the chat in this order. */
+    reads: (...texts: string[]) =>
+      vi.waitFor(async () => {
+        const shown = (await page.locator('.chat-row, .chat-live').allInnerTexts()).join('\n')
+        const places = texts.map((text) => shown.indexOf(text))
+        expect(places, shown).not.toContain(-1)
+        expect(places, shown).toEqual(places.toSorted((a, b) => a - b))
+      }, PATIENCE),
+  }
+}
+
+const tool = (name: string) => ({ name, arguments: { path: 'a.ts' }, outcome: { text: 'done' } })
+
+test('a turn streams, runs its tools and makes way for one queued prompt; a failure holds the rest', async () => {
+  const { page, say, open, told, reads } = await openChat((gate) => ({
+    on: {
+      prompt: [
+        [
+          {
+            run: [
+              { say: 'I look first.' },
+              { wait: gate('tools') },
+              { call: [tool('read'), tool('grep')] },
+              { say: 'All seen.' },
+              { wait: gate('end') },
+            ],
+          },
+        ],
+        [{ run: [{ say: 'Second answer.' }, { wait: gate('second') }] }],
+        [{ run: [{ fail: 'no credit' }] }],
+      ],
+    },
+  }))
+  await say('one')
+  await reads('one', 'I look first.')
+  const queue = page.getByRole('region', { name: 'Queued messages' })
+  for (const text of ['two', 'three', 'four']) {
+    await say(text)
+    await queue.getByText(text).waitFor()
+  }
+  open('tools')
+  await reads('one', 'I look first.', 'a.ts', 'All seen.')
+  expect(told()).toEqual(['one'])
+
+  open('end')
+  await reads('I look first.', 'All seen.', 'two', 'Second answer.')
+  await queue.getByText('two').waitFor({ state: 'detached' })
+  expect(told()).toEqual(['one', 'two'])
+  expect(await queue.getByRole('listitem').count()).toBe(2)
+
+  open('second')
+  await reads('Second answer.', 'three', 'Error: no credit')
+  await queue.getByText(/Paused/).waitFor()
+  await queue.getByText('four').waitFor()
+  expect(told()).toEqual(['one', 'two', 'three'])
+})
+
+test('a refused prompt says why; a killed agent leaves what it said and what happened', async () => {
+  const { page, say, reads } = await openChat(() => ({
+    on: {
+      prompt: [
+        [{ reply: { success: false, error: 'an update is running' } }],
+        [{ run: [{ say: 'Half of the' }, { wait: 'forever' }] }],
+      ],
+    },
+  }))
+  await say('too early')
+  await reads('too early', 'Error: an update is running')
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+
+  await say('again')
+  await reads('again', 'Half of the')
+  const { pid } = await page.evaluate(() => window.vellDesktop.vell.getStatus())
+  process.kill(pid!, 'SIGKILL')
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor({ state: 'detached' })
+  await reads('again', 'Half of the', 'Error: Vell process exited')
+})
+
+test('a turn goes on behind another session; of three quick clicks the last counts; a reload loses nothing', async () => {
+  const stored = ['oak', 'elm', 'ash']
+  const { page, main, say, open, told, reads, log } = await openChat((gate, home) => {
+    for (const [minutes, name] of stored.entries()) {
+      const messages = ['user', 'assistant'].map((role) => ({ role, text: `${role} of ${name}` }))
+      const time = new Date(Date.now() - (minutes + 60) * 60_000)
+      storeSession(home, { name, cwd: home, time, messages: messages as never })
+    }
+    return {
+      on: { prompt: [[{ run: [{ say: 'One.' }, { wait: gate('end') }, { say: ' Two.' }] }]] },
+    }
+  })
+  const tabs = page.getByRole('navigation', { name: 'Sessions' }).locator('.tab')
+  const starts = () =>
+    readLog(log)
+      .filter((entry) => 'args' in entry)
+      .map(({ args }) => String(args))
+  await page
+    .getByRole('button', { name: /^New session/ })
+    .first()
+    .click()
+  await page.getByText('Pick a project and describe what you want done.').waitFor()
+  await say('count')
+  await reads('count', 'One.')
+
+  const rows = page.getByRole('complementary')
+  await rows.getByRole('button', { name: /^user of oak/ }).click()
+  await reads('user of oak', 'assistant of oak')
+  await tabs.filter({ hasText: 'count' }).click()
+  await reads('count', 'One.')
+  open('end')
+  await reads('count', 'One. Two.')
+
+  const before = starts().length
+  await page.evaluate(
+    (names) => {
+      const buttons = [...document.querySelectorAll<HTMLElement>('aside button')]
+      for (const name of names) buttons.find((row) => row.textContent.startsWith(name))!.click()
+    },
+    ['user of oak', 'user of elm', 'user of ash'],
+  )
+  await reads('user of ash', 'assistant of ash')
+  expect(starts().slice(before)).toEqual([expect.stringContaining('ash')])
+
+  const order = await tabs.allInnerTexts()
+  await tabs.filter({ hasText: 'oak' }).click()
+  await reads('assistant of oak')
+  await page.reload()
+  await main.getByRole('textbox').fill('go on')
+  await main.getByRole('textbox').press('Enter')
+  await vi.waitFor(() => expect(told().at(-1)).toBe('go on'), PATIENCE)
+  await reads('assistant of oak', 'go on')
+  expect(await tabs.allInnerTexts()).toEqual(order)
+})

@@ -6,7 +6,6 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import type { AppSettings } from '../shared/types/settings'
-import { vellAgent } from './agent/testing'
 
 export interface LaunchOptions {
   /** The built application. */
@@ -41,6 +40,12 @@ export function createHome(): string {
   return mkdtempSync(join(tmpdir(), 'vell-corvane-'))
 }
 
+/** Loaded only where nobody brings an agent: it comes with the whole bundler. */
+async function practiceAgent(): Promise<string> {
+  const { vellAgent } = await import('./agent/testing')
+  return vellAgent()
+}
+
 async function debugAddress(profileDir: string, child: ChildProcess): Promise<string> {
   const file = join(profileDir, 'DevToolsActivePort')
   const end = Date.now() + START_TIMEOUT_MS
@@ -71,7 +76,8 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
   rmSync(join(dataDir, 'browser', 'DevToolsActivePort'), { force: true })
   const settingsFile = join(dataDir, 'settings.json')
   if (!existsSync(settingsFile)) {
-    const settings = { vellExecutablePath: await vellAgent(), language: 'en', ...options.settings }
+    const vellExecutablePath = options.settings?.vellExecutablePath ?? (await practiceAgent())
+    const settings = { language: 'en', ...options.settings, vellExecutablePath }
     writeFileSync(settingsFile, JSON.stringify(settings))
   }
 

@@ -38,7 +38,11 @@ const shellDialog = ({ page }: Launched): Locator => page.locator('dialog[aria-l
 
 /** Starts the application for one test, which ends it in any case. */
 export async function openApp(options: AppOptions = {}): Promise<App> {
-  const launched = await launch({ ...options, appDir: inject('appDir') })
+  const launched = await launch({
+    ...options,
+    appDir: inject('appDir'),
+    settings: { vellExecutablePath: inject('agent'), ...options.settings },
+  })
   const { dataDir } = launched
   let closed: Promise<void> | undefined
 

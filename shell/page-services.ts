@@ -25,7 +25,9 @@ async function attachGuest(page: PageContents, { src, partition, plugins }: Gues
   const params = { src, partition }
   if (!allows(page, 'will-attach-webview', {}, preferences, params)) return null
   const url = toBrowserUrl(params.src, guestOrigin(partition))
-  const guest: Guest = Object.assign(new Contents('webview', sessionOf(partition)), { url })
+  const contents = new Contents('webview', sessionOf(partition))
+  // A request never names the fragment.
+  const guest: Guest = Object.assign(contents, { url: url.replace(/#.*/s, '') })
   page.guests.add(guest)
   created.emit('contents', guest)
   page.emit('did-attach-webview', {}, guest)

@@ -5,14 +5,10 @@ import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import type { WorkspaceActivationIntent } from '../../shared/types/workspace'
 import { openApp } from './app'
+import { keepNotifications } from './desktop-notifications'
 
-/** What the page of this test keeps for it. */
-interface Probe {
-  notifications: (EventTarget & { title: string; body?: string })[]
-  intents: WorkspaceActivationIntent[]
-}
 declare global {
-  var probe: Probe
+  var intents: WorkspaceActivationIntent[]
 }
 
 test('a turn that ends in another workspace is notified, and a click leads there', async () => {
@@ -23,24 +19,10 @@ test('a turn that ends in another workspace is notified, and a click leads there
   }
   const { page } = await openApp({ home, folder: home, env: scriptEnv(script) })
 
-  // The desktop can't be read from here, so the notifications stay in the page.
+  const notifications = await keepNotifications(page)
   await page.evaluate(() => {
-    const kept: Probe = { notifications: [], intents: [] }
-    Object.assign(globalThis, {
-      probe: kept,
-      Notification: class extends EventTarget {
-        body?: string
-        constructor(
-          readonly title: string,
-          options: NotificationOptions,
-        ) {
-          super()
-          this.body = options.body
-          kept.notifications.push(this)
-        }
-      },
-    })
-    window.vellDesktop.onActivateWorkspace((intent) => kept.intents.push(intent))
+    globalThis.intents = []
+    window.vellDesktop.onActivateWorkspace((intent) => intents.push(intent))
   })
 
   const background = await page.evaluate(async (folder) => {
@@ -56,9 +38,7 @@ test('a turn that ends in another workspace is notified, and a click leads there
 
   await vi.waitFor(
     async () =>
-      expect(
-        await page.evaluate(() => probe.notifications.map(({ title, body }) => ({ title, body }))),
-      ).toEqual([
+      expect(await notifications.shown()).toEqual([
         {
           title: background.name,
           body: 'Vell finished working. Click to open the finished session.',
@@ -66,12 +46,10 @@ test('a turn that ends in another workspace is notified, and a click leads there
       ]),
     20_000,
   )
-  await page.evaluate(() => {
-    probe.notifications[0]!.dispatchEvent(new Event('click'))
-  })
+  await notifications.clickFirst()
   await vi.waitFor(
     async () =>
-      expect(await page.evaluate(() => probe.intents)).toMatchObject([
+      expect(await page.evaluate(() => intents)).toMatchObject([
         { workspaceId: background.id, sessionPath: expect.any(String) },
       ]),
     20_000,

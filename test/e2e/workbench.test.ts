@@ -1,5 +1,5 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
@@ -7,6 +7,7 @@ import { createHome } from '../../dev/launch'
 import { BUILTIN_THEMES } from '../../shared/themes/builtin-themes'
 import { resolveThemeVars } from '../../shared/themes/theme-vars'
 import { openApp } from './app'
+import { keepNotifications } from './desktop-notifications'
 
 const PATIENCE = { timeout: 20_000 }
 
@@ -36,6 +37,16 @@ async function openProjects(home: string, script: AgentScript, ...names: string[
     sessions: page.getByRole('navigation', { name: 'Sessions' }),
     sidebar: page.getByRole('complementary'),
     dialog: page.getByRole('dialog'),
+    /** The answers to dialogs that reached the agents, by project. */
+    answers() {
+      const entries = readLog(log)
+      const projectOf = (pid: number) =>
+        basename(String(entries.find((entry) => entry.event === 'start' && entry.pid === pid)?.cwd))
+      return entries.flatMap(({ pid, command }) => {
+        const { type, ...answer } = (command ?? {}) as Record<string, unknown>
+        return type === 'extension_ui_response' ? [{ project: projectOf(pid), ...answer }] : []
+      })
+    },
     /** The commands of one type that reached an agent. */
     told: (type: string) =>
       readLog(log).flatMap(({ command }) => {
@@ -52,49 +63,62 @@ async function prompt(page: Page, text: string): Promise<void> {
   await composer.press('Enter')
 }
 
-test('what happens in another project shows, and its question is answered there', async () => {
+test('two projects ask at the same moment with the same id, and each gets its own answer', async () => {
   const home = createHome()
   const [ask, finish] = [join(home, 'ask'), join(home, 'finish')]
-  const question = { id: 'colour', method: 'select', title: 'Which colour?', options: ['Red'] }
-  const { page, projects, sidebar, dialog, told } = await openProjects(
+  const options = ['Red', 'Blue']
+  const question = { id: 'colour', method: 'select', title: 'Which colour?', options }
+  const run = [
+    { wait: { file: ask } },
+    { send: { type: 'extension_ui_request', ...question } },
+    { wait: { file: finish } },
+    { say: 'Painted.' },
+  ]
+  const { page, projects, sidebar, dialog, answers } = await openProjects(
     home,
-    {
-      on: {
-        prompt: [
-          {
-            run: [
-              { wait: { file: ask } },
-              { send: { type: 'extension_ui_request', ...question } },
-              { wait: { file: finish } },
-              { say: 'Painted.' },
-            ],
-          },
-        ],
-      },
-    },
+    { on: { prompt: [{ run }] } },
     'garden',
     'meadow',
   )
-  await prompt(page, 'paint the fence')
+  const notifications = await keepNotifications(page)
+  const garden = projects.getByRole('button', { name: /^garden/ })
   const meadow = projects.getByRole('button', { name: /^meadow/ })
+  await prompt(page, 'paint the fence')
   await meadow.getByLabel('Vell is working').waitFor()
-
-  await projects.getByRole('button', { name: /^garden/ }).click()
+  await garden.click()
   await sidebar.getByTitle('Vell is working in another workspace').waitFor()
-  writeFileSync(ask, '')
-  await sidebar.getByTitle('1 Vell prompt waiting in other workspaces').waitFor()
-  await page.getByRole('contentinfo').getByText('1 Vell prompt waiting').waitFor()
-  expect(await dialog.count()).toBe(0)
+  await prompt(page, 'paint the shed')
+  await garden.getByLabel('Vell is working').waitFor()
 
-  await meadow.click()
-  await dialog.getByText('Which colour?').waitFor()
-  await dialog.getByRole('button', { name: 'Red' }).click()
+  writeFileSync(ask, '')
+  const elsewhere = sidebar.getByTitle('1 Vell prompt waiting in other workspaces')
+  const inStatusBar = page.getByRole('contentinfo').getByText('1 Vell prompt waiting')
+  await elsewhere.waitFor()
+  await inStatusBar.waitFor()
+  const waiting = { title: 'meadow', body: 'Vell is waiting for your approval.' }
   await vi.waitFor(
-    () => expect(told('extension_ui_response')).toMatchObject([{ id: 'colour', value: 'Red' }]),
+    async () => expect(await notifications.shown()).toContainEqual(waiting),
     PATIENCE,
   )
+  await dialog.getByRole('button', { name: 'Red' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  const toGarden = { project: 'garden', id: 'colour', value: 'Red' }
+  await vi.waitFor(() => expect(answers()).toEqual([toGarden]), PATIENCE)
+  expect(await elsewhere.count()).toBe(1)
+
+  await meadow.click()
+  await dialog.getByRole('button', { name: 'Blue' }).click()
+  const toMeadow = { project: 'meadow', id: 'colour', value: 'Blue' }
+  await vi.waitFor(() => expect(answers()).toEqual([toGarden, toMeadow]), PATIENCE)
+  await inStatusBar.waitFor({ state: 'detached' })
+  await vi.waitFor(
+    async () => expect(await notifications.shown()).not.toContainEqual(waiting),
+    PATIENCE,
+  )
+
   await sidebar.getByTitle(/Click to switch/).click()
-  await sidebar.getByRole('button', { name: 'garden', exact: true }).click()
+  await sidebar.getByRole('button', { name: /^garden/ }).click()
+  await elsewhere.waitFor({ state: 'detached' })
   writeFileSync(finish, '')
   await sidebar.getByTitle('Finished in the background in another workspace').waitFor()
 })

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { type App, openApp } from './app'
+import { storeSession } from './session-files'
 
 const endless: AgentScript = {
   on: { prompt: [[{ run: [{ say: 'Working on it.' }, { wait: 'forever' }] }]] },
@@ -159,10 +160,15 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   await chip.waitFor()
 })
 
-test('what is typed while the agent starts waits for it', async () => {
+test('what is typed while a session comes up waits for it', async () => {
   const home = createHome()
   const [folder, log, ready] = ['first', 'agent.log', 'ready'].map((name) => join(home, name))
   mkdirSync(folder!)
+  storeSession(home, {
+    name: 'earlier',
+    cwd: folder!,
+    messages: [{ role: 'user', text: 'remember the milk' }],
+  })
   const { page } = await openApp({
     home,
     folder,
@@ -177,7 +183,9 @@ test('what is typed while the agent starts waits for it', async () => {
   await page.getByRole('region', { name: 'Queued messages' }).getByText('early').waitFor()
   await page.keyboard.type('half a th')
   writeFileSync(ready!, '')
-  await page.getByRole('button', { name: 'Copy' }).first().waitFor({ state: 'attached' })
+  const conversation = page.getByRole('main')
+  await conversation.getByText('remember the milk').first().waitFor()
+  await conversation.getByText('early', { exact: true }).first().waitFor()
   await page.keyboard.type('ought')
   expect(await textOf(field)).toBe('half a thought')
   await vi.waitFor(() => expect(commandsIn(log!)).toEqual(['prompt early']))

@@ -79,14 +79,15 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   }
 
   function sendNow() {
-    if (isSessionOnItsWay(useAppStore.getState())) {
+    const state = useAppStore.getState()
+    if (!state.isStreaming && isSessionOnItsWay(state)) {
       queue()
       return
     }
     const prompt = takePrompt()
     if (!prompt) return
     const { message, options } = composePrompt(prompt.text, prompt.attachments)
-    void useAppStore.getState().sendPrompt(message, options)
+    void state.sendPrompt(message, options)
   }
 
   function send() {

@@ -2,10 +2,9 @@ import { type RefObject, useEffect, useLayoutEffect } from 'react'
 import { useAppStore } from '../../store'
 import { useChatVisible } from '../../store/visibility'
 
-/** Gives the field the focus when it is asked for, as soon as the field can take it. */
+/** Gives the field the focus when it is asked for, as soon as the field can be seen. */
 export function useFocusRequests(field: RefObject<HTMLTextAreaElement | null>): void {
   const isRequested = useAppStore((state) => state.composerFocusRequested)
-  const isLoading = useAppStore((state) => state.sessionLoading)
   const requestFocus = useAppStore((state) => state.requestComposerFocus)
   const clearRequest = useAppStore((state) => state.clearComposerFocusRequest)
   const isVisible = useChatVisible()
@@ -16,13 +15,13 @@ export function useFocusRequests(field: RefObject<HTMLTextAreaElement | null>): 
   }, [isVisible, requestFocus])
 
   useEffect(() => {
-    if (!isRequested || isLoading || !isVisible) return
+    if (!isRequested || !isVisible) return
     const frame = requestAnimationFrame(() => {
       field.current?.focus()
       if (document.activeElement === field.current) clearRequest()
     })
     return () => cancelAnimationFrame(frame)
-  }, [field, isRequested, isLoading, isVisible, clearRequest])
+  }, [field, isRequested, isVisible, clearRequest])
 
   useEffect(() => {
     if (!isRequested) return

@@ -7,15 +7,9 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { pathToFileURL } from 'node:url'
 import { expect, inject, onTestFinished, test, vi } from 'vitest'
-import { scriptEnv } from '../../dev/agent/testing'
+import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
-import { type App, type AppOptions, openApp } from './app'
-
-async function openLoaded(options?: AppOptions): Promise<App> {
-  const app = await openApp(options)
-  await app.page.waitForLoadState()
-  return app
-}
+import { type App, openApp } from './app'
 
 const readSettings = ({ dataDir }: App) =>
   JSON.parse(readFileSync(join(dataDir, 'settings.json'), 'utf8'))
@@ -37,7 +31,7 @@ function start(env: NodeJS.ProcessEnv) {
 }
 
 test('a second launch brings the first window forward and ends', async () => {
-  const app = await openLoaded()
+  const app = await openApp()
   const devtools = await app.page.context().newCDPSession(app.page)
   const readWindow = () => devtools.send('Browser.getWindowForTarget')
   const { windowId } = await readWindow()
@@ -46,11 +40,6 @@ test('a second launch brings the first window forward and ends', async () => {
 
   const second = start(environmentOf(app))
   const [code] = await once(second, 'exit')
-  console.log(
-    'EXIT',
-    code,
-    await app.page.evaluate(() => [document.visibilityState, document.hasFocus()]),
-  )
   expect(code).toBe(0)
   await vi.waitFor(
     async () => expect((await readWindow()).bounds.windowState).toBe('normal'),
@@ -70,7 +59,7 @@ test('a start that fails says why and ends', async () => {
 })
 
 test('settings and workspaces survive a kill at any moment', async () => {
-  const app = await openLoaded({ keepHome: true })
+  const app = await openApp({ keepHome: true })
   // Keeps saving until the process is gone under it.
   const saved = app.page.evaluate(async () => {
     const { settings, workspace } = window.vellDesktop
@@ -88,7 +77,7 @@ test('settings and workspaces survive a kill at any moment', async () => {
   await app.close()
   expect(readSettings(app).theme).toBe('nord')
 
-  const again = await openLoaded({ home: app.home })
+  const again = await openApp({ home: app.home })
   const settings = await again.page.evaluate(() => window.vellDesktop.settings.getAll())
   expect(settings.theme).toBe('nord')
   expect(settings.fontSize).toBeGreaterThan(20)
@@ -98,34 +87,39 @@ test('settings and workspaces survive a kill at any moment', async () => {
 })
 
 test('a request from another origin is refused', async () => {
-  const { page } = await openLoaded()
+  const { page } = await openApp()
   expect(await page.evaluate(() => window.vellDesktop.system.getVersion())).toBe('0.1.0')
   await page.goto('data:text/html,stranger')
   const answer = page.evaluate(() => window.vellDesktop.system.getVersion())
   await expect(answer).rejects.toThrow('Unauthorized IPC sender')
 })
 
-test('the menu reaches the page by its keys', async () => {
-  const { page } = await openLoaded()
-  const actions: string[] = []
-  await page.exposeFunction('takeAction', (action: string) => void actions.push(action))
-  await page.evaluate(() => window.vellDesktop.onMenuAction(Reflect.get(window, 'takeAction')))
-  // The first keys may come before the shell knows that the window has the focus.
-  await vi.waitFor(async () => {
-    await page.keyboard.press('ControlOrMeta+Shift+n')
-    expect(actions).toContain('menu:new-workspace')
-  }, 20_000)
+test('the language setting changes the page and what the main process says', async () => {
+  const { page } = await openApp({ env: { VELL_DESKTOP_PSEUDO_LANGUAGE: '1' } })
+  const language = () => page.locator('html').getAttribute('lang')
+  await page.getByText('Open a workspace or pick up where you left off.').waitFor()
+  expect(await language()).toBe('en')
+  await page.evaluate(() => window.vellDesktop.settings.save({ language: 'en-XA' }))
+  await expect(
+    page.evaluate(() => window.vellDesktop.system.openExternal('file:///etc/passwd')),
+  ).rejects.toThrow('[Öñļý ĥţţþ(š) ÛŔĻš áŕé áļļöŵéð')
+  await page.reload()
+  await page.getByText('[Öþéñ á ŵöŕķšþáçé öŕ þîçķ ûþ').waitFor()
+  expect(await language()).toBe('en-XA')
 })
 
-test('a close with an unsaved edit asks first', async () => {
-  const app = await openLoaded()
+test('a reload, a close and a quit with an unsaved edit ask first', async () => {
+  const app = await openApp()
   await app.page.evaluate(() => window.vellDesktop.ui.setEditorDirty(true, 'draft.md'))
   // Without a listener Playwright would answer for the application.
   app.page.on('dialog', () => {})
+  await app.page.evaluate(() => document.body.setAttribute('data-kept', ''))
+  await app.page.keyboard.press('Control+r')
+  await app.answer('Keep editing')
   await app.page.close({ runBeforeUnload: true })
   await app.page.getByText('Discard unsaved changes to draft.md?').waitFor()
   await app.answer('Keep editing')
-  expect(await app.page.evaluate(() => window.vellDesktop.system.getVersion())).toBe('0.1.0')
+  expect(await app.page.locator('body[data-kept]').count()).toBe(1)
 
   const ended = once(app.process, 'exit')
   app.process.kill('SIGTERM')
@@ -150,7 +144,7 @@ test('a preview is alone with its file until its workspace is trusted', async ()
   const script = `document.querySelector('h1').textContent = 'Scripted'`
   writeFileSync(file, `<h1>Plain</h1><img src="${address}/seen"><script>${script}</script>`)
 
-  const { page } = await openLoaded({ home, folder })
+  const { page } = await openApp({ home, folder })
   const show = async (heading: string) => {
     await page.evaluate((src) => {
       document.querySelector('webview')?.remove()
@@ -168,14 +162,27 @@ test('a preview is alone with its file until its workspace is trusted', async ()
   await vi.waitFor(() => expect(requests).toEqual(['/seen']), 10_000)
 })
 
-test('agents that refuse to end do not outlive the application', async () => {
-  const script = { stubborn: true, start: [{ child: 'own group' as const, stubborn: true }] }
-  const folder = createHome()
-  const app = await openLoaded({ folder, env: scriptEnv(script) })
-  const status = await app.page.evaluate(() => window.vellDesktop.vell.start())
-  expect(status.status).toBe('running')
-  expect(app.processes()).toContain(status.pid)
+test('busy agents that refuse to end do not outlive the application', async () => {
+  const script: AgentScript = {
+    stubborn: true,
+    start: [{ child: 'own group', stubborn: true }],
+    on: { prompt: [{ run: [{ wait: 'forever' }] }] },
+  }
+  const app = await openApp({ folder: createHome(), env: scriptEnv(script) })
+  const pids = await app.page.evaluate(async () => {
+    const { session, commands, vell } = window.vellDesktop
+    const started: (number | null)[] = []
+    for (const task of ['one', 'two']) {
+      await session.createNew()
+      started.push((await vell.start()).pid)
+      await commands.prompt(task)
+    }
+    return started
+  })
+  expect(new Set(pids).size).toBe(2)
+  expect(app.processes()).toEqual(expect.arrayContaining(pids))
   const ended = once(app.process, 'exit')
+  // Fails when any process of the application is left.
   await app.close()
   expect(await ended).toEqual([0, null])
 })

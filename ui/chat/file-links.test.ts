@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Workspace } from '../../shared/types/workspace'
 import { useAppStore } from '../store'
+import { openStore } from '../store/testing'
 import { chooseFile, looksLikeFilePath } from './file-links'
 
 test.each([
@@ -37,4 +38,29 @@ test('the file with the nearest place is chosen, then the one with the name', ()
   expect(chosen('x\\b\\index.ts')).toBe('x/b/index.ts')
   expect(chosen('old/guide.md')).toBe('c/Guide.md')
   expect(chosen('other.ts')).toBe('a/index.ts')
+})
+
+test('a file opens by its place, also among more of its name than a search answers', async () => {
+  const files = Array.from({ length: 50 }, (_, index) => ({
+    name: 'index.ts',
+    path: `/project/a${index}/index.ts`,
+    relativePath: `a${index}/index.ts`,
+    matchType: 'filename' as const,
+  }))
+  const { get, set } = await openStore({
+    'file:search': () => files,
+    'file:read': (path) => {
+      if (path !== '/project/z/index.ts') throw new Error('Not there')
+      return ''
+    },
+  })
+  const { openFileFromChat } = await import('./file-links')
+  set({ chatSidePanel: 'history' })
+  await openFileFromChat('./z/index.ts')
+  expect(get().previewTarget?.path).toBe('/project/z/index.ts')
+  expect(get().chatSidePanel).toBeNull()
+  await openFileFromChat('a7/index.ts')
+  expect(get().previewTarget?.path).toBe('/project/a7/index.ts')
+  await openFileFromChat('/project/src/a.ts')
+  expect(get().previewTarget).toMatchObject({ name: 'a.ts', relativePath: 'src/a.ts' })
 })

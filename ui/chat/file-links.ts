@@ -1,6 +1,6 @@
 import { pathGroupKey } from '../../shared/paths'
 import type { FileSearchResult } from '../../shared/types/files'
-import { openFilePreview } from '../files/open-file-preview'
+import { openFilePreview, type PreviewFile } from '../files/open-file-preview'
 import { useAppStore } from '../store'
 
 const FILE_EXTENSIONS = new Set(
@@ -51,6 +51,23 @@ export function chooseFile(
   )
 }
 
+/** The search answers no more than this many files, and many share a name such as "index.ts". */
+const SEARCH_LIMIT = 50
+
+async function findFile(path: string, name: string): Promise<PreviewFile | undefined> {
+  const found = await window.vellDesktop.files.search(name)
+  const [first] = found
+  if (first && found.length >= SEARCH_LIMIT) {
+    const root = first.path.slice(0, -first.relativePath.length)
+    const isThere = await window.vellDesktop.files.read(root + path).then(
+      () => true,
+      () => false,
+    )
+    if (isThere) return { name, path: root + path, relativePath: path }
+  }
+  return chooseFile(path, found)
+}
+
 export async function openFileFromChat(text: string): Promise<void> {
   const given = text.trim()
   const path = normalize(given)
@@ -59,10 +76,12 @@ export async function openFileFromChat(text: string): Promise<void> {
   try {
     if (isAbsolutePath(path)) {
       if (!isInsideWorkspace(path)) return
-      await openFilePreview({ name: base, path: given, relativePath: base })
+      const root = useAppStore.getState().activeWorkspace!.path
+      const relativePath = path.slice(slashed(root).replace(/\/$/, '').length + 1)
+      await openFilePreview({ name: base, path: given, relativePath })
       return
     }
-    const file = chooseFile(path, await window.vellDesktop.files.search(base))
+    const file = await findFile(path, base)
     if (file) await openFilePreview(file)
   } catch {
     // A file that can't be found or shown leaves the view as it was.

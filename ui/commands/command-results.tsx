@@ -48,7 +48,7 @@ export function CommandResults({
           // biome-ignore lint/a11y/useKeyWithClickEvents: the field keeps the focus and has the keys
           // biome-ignore lint/a11y/useFocusableInteractive: the field points to the active option
           <div
-            key={`${command.source} ${command.name}`}
+            key={index}
             id={optionId?.(index)}
             className="result-row"
             role="option"

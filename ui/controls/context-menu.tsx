@@ -50,7 +50,10 @@ export function useContextMenu() {
   }, [])
   const hide = useCallback(() => {
     setShown(null)
-    if (focusBefore.current instanceof HTMLElement) {
+    const { activeElement } = document
+    // A click outside may have given it to another field, where it stays.
+    const isOurs = activeElement === document.body || activeElement?.closest('.context-menu')
+    if (isOurs && focusBefore.current instanceof HTMLElement) {
       focusBefore.current.focus({ preventScroll: true })
     }
     focusBefore.current = null

@@ -1,4 +1,5 @@
 import { useAppStore } from '../store'
+import { sidePanelHidesPreview } from '../store/views'
 
 const IMAGE_PATH = /\.(png|jpe?g|gif|webp|avif|bmp|ico|svg)$/i
 
@@ -12,7 +13,11 @@ export interface PreviewFile {
 }
 
 /** False when the user keeps the unsaved edits of the file shown. */
-export function openFilePreview({ name, path, relativePath }: PreviewFile): Promise<boolean> {
+export async function openFilePreview({ name, path, relativePath }: PreviewFile): Promise<boolean> {
+  const { setPreviewTarget, setChatSidePanel } = useAppStore.getState()
   const kind = isImagePath(name) ? 'image' : 'code'
-  return useAppStore.getState().setPreviewTarget({ kind, name, path, relativePath })
+  if (!(await setPreviewTarget({ kind, name, path, relativePath }))) return false
+  // Behind the diff or the history, the file would open unseen.
+  if (sidePanelHidesPreview(useAppStore.getState().chatSidePanel)) await setChatSidePanel(null)
+  return true
 }

@@ -9,7 +9,7 @@ import {
 import { CommandResults } from '../commands/command-results'
 import { useCommandCatalog } from '../commands/use-command-catalog'
 import { openFilePreview } from '../files/open-file-preview'
-import { isOffered } from '../frame/offered'
+import { showChat } from '../frame/moves'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'
@@ -148,7 +148,7 @@ function useSwitcherItems(typed: string): SwitcherItem[] {
   const sessions = useAppStore((state) => state.sessionList)
   const isCommandQuery = typed.trimStart().startsWith('/')
   const query = isCommandQuery ? '' : typed.trim()
-  const files = useFileSearch(isOffered('pane:filePreview') ? query : '')
+  const files = useFileSearch(query)
   return useMemo(() => {
     if (isCommandQuery) return []
     return [
@@ -164,7 +164,7 @@ function useSwitcherItems(typed: string): SwitcherItem[] {
 }
 
 async function openItem(item: SwitcherItem): Promise<void> {
-  const { activateWorkspace, openSessionItem, setCurrentView } = useAppStore.getState()
+  const { activateWorkspace, openSessionItem } = useAppStore.getState()
   switch (item.kind) {
     case 'workspace':
       await activateWorkspace(item.workspace.id)
@@ -173,7 +173,7 @@ async function openItem(item: SwitcherItem): Promise<void> {
       await openSessionItem(item.session)
       break
     case 'file':
-      if (await openFilePreview(item.file)) setCurrentView('chat')
+      if (await openFilePreview(item.file)) showChat(useAppStore.getState())
       break
   }
 }

@@ -80,8 +80,8 @@ test('files open from a message and the palette, are edited and saved, and no ed
   await press('Keep editing')
   expect(read('two/main.ts')).toBe('by the agent')
   await press('Revert changes')
-  await page.getByText('modified', { exact: true }).waitFor({ state: 'detached' })
-  expect(await editor.innerText()).not.toContain('draft')
+  await editor.getByText('by the agent').waitFor()
+  expect(await page.getByText('modified', { exact: true }).count()).toBe(0)
 
   await openByName('guide.md')
   await page.getByRole('heading', { name: 'The guide' }).waitFor()

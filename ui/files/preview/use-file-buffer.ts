@@ -26,6 +26,7 @@ export function useFileBuffer(path: string, isPdf: boolean) {
   const setEditorDirty = useAppStore((state) => state.setEditorDirty)
   const [content, setContent] = useState<string | null>(null)
   const [savedContent, setSavedContent] = useState<string | null>(null)
+  const [reverts, setReverts] = useState(0)
   const [error, setError] = useState<PreviewLoadError | null>(null)
   const [isSaving, setIsSaving] = useState(false)
   /** Grows with each save. */
@@ -38,12 +39,13 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     createDebouncedBuffer(EDITOR_INPUT_DEBOUNCE_MS, (text) => flushSync(() => setContent(text))),
   )
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a revert may find a newer file
   useEffect(() => {
     if (isPdf) return
     let isCurrent = true
     window.vellDesktop.files.read(path).then(
       (text) => {
-        if (!isCurrent) return
+        if (!isCurrent || typed.current !== savedContent) return
         typed.current = text
         setContent(text)
         setSavedContent(text)
@@ -53,7 +55,7 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     return () => {
       isCurrent = false
     }
-  }, [path, isPdf])
+  }, [path, isPdf, reverts])
 
   useEffect(
     () => () => {
@@ -102,6 +104,7 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     typed.current = savedContent
     setContent(savedContent)
     setEditorDirty(false)
+    setReverts((count) => count + 1)
   }
 
   return { content, savedContent, error, isSaving, showsSaved, saves, edit, save, revert }

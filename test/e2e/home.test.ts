@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -38,6 +38,27 @@ test('from the home screen into a folder, a session and back, and the statistics
   await page.getByRole('button', { name: 'remember the milk project' }).click()
   await converse(page, 'and the bread')
   expect(await messages()).toBeGreaterThan(first)
+})
+
+test('an agent that doesn’t start says why at home, and starts there once it can', async () => {
+  const home = createHome()
+  const folder = join(home, 'project')
+  const script = join(home, 'script.json')
+  mkdirSync(folder)
+  writeFileSync(script, JSON.stringify({ start: [{ stderr: 'No key ring\n' }, { exit: 1 }] }))
+  const { page } = await openApp({ home, folder, env: { VELL_AGENT_SCRIPT: script } })
+  const alert = page.getByRole('alert')
+
+  await page.getByRole('button', { name: 'New Session In project' }).click()
+  await page.getByText('Vell error').waitFor()
+  await goHome(page)
+  await alert.getByText('No key ring').waitFor()
+
+  writeFileSync(script, '{}')
+  await alert.getByRole('button', { name: 'Retry' }).click()
+  await alert.waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: /^project .* last$/ }).click()
+  await converse(page, 'remember the milk')
 })
 
 test('every day has its place on the heat map, also those of 23 and 25 hours', async () => {

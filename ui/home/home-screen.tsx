@@ -4,6 +4,7 @@ import {
   FolderTree,
   ListPlus,
   MessageSquarePlus,
+  RefreshCw,
   Settings,
   TriangleAlert,
 } from 'lucide-react'
@@ -16,9 +17,9 @@ import { PRODUCT_NAME } from '../frame/product'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { HomeTools } from './home-tools'
-import { openFolder, startSession } from './open-work'
+import { openFolder, reviveAgent, startSession } from './open-work'
 import { Summary } from './summary'
-import { useBusy } from './use-busy'
+import { type Run, useBusy } from './use-busy'
 
 /** The ways into work, and what has been done lately. */
 export function HomeScreen() {
@@ -32,7 +33,7 @@ function HomeScreenInfo() {
   return (
     <div className="home" inert={isBusy}>
       <div className="home-column">
-        <StartError />
+        <StartError onRetry={() => run(reviveAgent())} />
         <header className="home-header">
           <img src={logo} alt="" />
           <div>
@@ -48,20 +49,24 @@ function HomeScreenInfo() {
   )
 }
 
-function StartError() {
+function StartError({ onRetry }: { onRetry: () => void }) {
   const { t } = useTranslation()
   const agent = useAgentLabel()
   const error = useAppStore((state) => (state.vellStatus === 'error' ? state.vellError : null))
   const setCurrentView = useAppStore((state) => state.setCurrentView)
   if (!error) return null
   return (
-    <div className="notice error home-error" role="alert">
+    <div ref={bringIntoView} className="notice error home-error" role="alert">
       <TriangleAlert />
       <div>
         <strong>{t('home.errorBanner.couldntStart', { agent })}</strong>
         <pre>{error}</pre>
         <p className="muted small">{t('home.errorBanner.checkInstalled', { agent })}</p>
       </div>
+      <button type="button" onClick={onRetry}>
+        <RefreshCw />
+        {t('common.retry')}
+      </button>
       {isOffered('settings') && (
         <button type="button" onClick={() => setCurrentView('settings')}>
           <Settings />
@@ -72,7 +77,12 @@ function StartError() {
   )
 }
 
-function QuickActions({ run }: { run: (work: Promise<void>) => Promise<void> }) {
+/** What was pressed in vain may be far below. */
+function bringIntoView(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: 'nearest' })
+}
+
+function QuickActions({ run }: { run: Run }) {
   const { t } = useTranslation()
   const agent = useAgentLabel()
   const workspace = useAppStore((state) => state.activeWorkspace)

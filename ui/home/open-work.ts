@@ -2,17 +2,22 @@ import type { SessionListEntry } from '../../shared/types/sessions'
 import { workspaceOn } from '../composer/project-picker/choose-project'
 import { showChat } from '../frame/moves'
 import { useAppStore } from '../store'
-import type { ActivationOptions } from '../store/workspace-activation'
 import { workspaceNameFromFolderPath } from '../store/workspaces'
 
-// Whatever fails tells so in the chat; an agent that doesn't start, on the home screen.
+// Whatever fails tells so in the chat. Another session brings another agent, so that only the one
+// that failed has to come up again before its workspace is opened.
 
 const state = () => useAppStore.getState()
 
 /** False where the user has to stay: the workspace didn't open, or its agent doesn't start. */
-async function activate(workspaceId: string, options?: ActivationOptions): Promise<boolean> {
-  const isActive = await state().activateWorkspace(workspaceId, options)
-  return isActive && state().vellStatus !== 'error'
+async function activate(workspaceId: string): Promise<boolean> {
+  return (await state().activateWorkspace(workspaceId)) && (await reviveAgent())
+}
+
+/** What kept the agent from starting may be mended by now. */
+export async function reviveAgent(): Promise<boolean> {
+  if (state().vellStatus === 'error') await state().startVell()
+  return state().vellStatus !== 'error'
 }
 
 function showLatest(): void {
@@ -31,7 +36,7 @@ export async function openWorkspace(workspaceId: string): Promise<void> {
 }
 
 export async function startSession(workspaceId: string): Promise<void> {
-  if (!(await activate(workspaceId))) return
+  if (!(await state().activateWorkspace(workspaceId))) return
   await state().createNewSession()
   showLatest()
 }
@@ -43,7 +48,6 @@ export async function openSession(session: SessionListEntry): Promise<void> {
   if (workspace && !(await state().activateWorkspace(workspace.id, { awaitingSession: true }))) {
     return
   }
-  if (state().vellStatus === 'error') return
   await state().switchSession(path, projectPath)
   showLatest()
 }

@@ -7,12 +7,10 @@ import { useAppStore } from '../store'
 import { ChangedFiles } from './changed-files'
 import { openDiff, openSession, openWorkspace } from './open-work'
 import { EmptyHint, SectionLabel } from './section'
-import { useBusy } from './use-busy'
+import { type Run, useBusy } from './use-busy'
 
 const MAX_RECENT_WORKSPACES = 6
 const MAX_RECENT_SESSIONS = 5
-
-type Run = ReturnType<typeof useBusy>['run']
 
 export function Summary() {
   const { isBusy, run } = useBusy()

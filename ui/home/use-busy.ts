@@ -1,9 +1,11 @@
 import { useState } from 'react'
 
+export type Run = (work: Promise<unknown>) => Promise<void>
+
 /** While one thing is being opened, nothing else can be. */
 export function useBusy() {
   const [isBusy, setBusy] = useState(false)
-  async function run(work: Promise<void>): Promise<void> {
+  const run: Run = async (work) => {
     setBusy(true)
     await work.finally(() => setBusy(false))
   }

@@ -24,7 +24,7 @@ export function NoteCard({
           <strong className="truncate">{note.title}</strong>
           <ScopeBadge note={note} label={scopeLabel} />
         </span>
-        <span className="note-card-body muted">{note.body}</span>
+        <span className="note-card-body muted">{note.body.replace(/\n\s*\n/g, '\n')}</span>
         <NoteTags tags={note.tags} />
       </button>
       <div className="note-actions">

@@ -19,6 +19,7 @@ export function LineageTree({
       {nodes.map(({ path, name, sessionId, preview, children }) => (
         <li key={path}>
           <button
+            ref={path === currentPath ? bringIntoView : undefined}
             type="button"
             className="quiet lineage-node"
             style={{ paddingLeft: depth * 14 + 8 }}
@@ -40,4 +41,8 @@ export function LineageTree({
       ))}
     </ul>
   )
+}
+
+function bringIntoView(node: HTMLElement | null): void {
+  node?.scrollIntoView({ block: 'nearest' })
 }

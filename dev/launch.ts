@@ -125,6 +125,7 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
     return { page, browser, process: child, home, dataDir, output: () => output, end }
   } catch (error) {
     child.kill('SIGKILL')
+    if (!options.keepHome) rmSync(home, { recursive: true, force: true, maxRetries: 10 })
     throw new Error(`${error}\nThe application printed:\n${output}`)
   }
 }

@@ -90,11 +90,20 @@ class Application
       process.on(signal, () => this.quit())
     }
     if (this.quitting) return
-    browser.start({
-      profileDir: join(this.getPath('sessionData'), 'browser'),
-      name: this.getName(),
-      switches: this.commandLine.toArguments(),
-    })
+    const fail = (error: Error) => {
+      console.error(`The window could not open. ${error.message}`)
+      this.exit(1)
+    }
+    browser.on('failed', fail)
+    try {
+      browser.start({
+        profileDir: join(this.getPath('sessionData'), 'browser'),
+        name: this.getName(),
+        switches: this.commandLine.toArguments(),
+      })
+    } catch (error) {
+      fail(error as Error)
+    }
     this.isUp = true
     this.emit('ready', {}, {})
   }

@@ -39,14 +39,20 @@ class Browser extends EventEmitter {
         reject(new Error(`Chromium ended (${signal ?? code})`)),
       )
     })
-    ended.catch(() => {
+    const firstPage = this.firstPage(chromium.devtools)
+    let hasOpened = false
+    firstPage.then(() => {
+      hasOpened = true
+    })
+    ended.catch((error) => {
       if (this.chromium !== chromium) return
       this.chromium = null
       this.startTarget = null
-      this.emit('ended')
+      if (hasOpened) this.emit('ended')
+      else this.emit('failed', error)
     })
-    this.startTarget = Promise.race([ended, this.firstPage(chromium.devtools)])
-    this.startTarget.catch((error) => console.error(String(error)))
+    this.startTarget = Promise.race([ended, firstPage])
+    this.startTarget.catch(() => {})
   }
 
   private firstPage(devtools: DevTools): Promise<PageTarget> {

@@ -5,6 +5,7 @@ import { buildApplication, ROOT } from '../build'
 import { watchPage } from '../chat-watch'
 import { atMost, type Figure, toKnow } from '../figures'
 import { createHome, launch } from '../launch'
+import { watchStore } from '../store-watch'
 
 const TURNS = 286
 /** A question, a group of tool calls, an answer. */
@@ -64,17 +65,18 @@ function longAnswer(): string {
   return answer
 }
 
+const ANSWER = longAnswer()
+
+function inDeltas(answer: string): string[] {
+  const size = Math.ceil(ANSWER.length / DELTAS)
+  return Array.from({ length: DELTAS }, (_, index) =>
+    answer.slice(index * size, (index + 1) * size),
+  )
+}
+
 function script() {
-  const answer = longAnswer()
-  const size = Math.ceil(answer.length / DELTAS)
-  const deltas = Array.from({ length: DELTAS }, (_, index) => ({
-    send: {
-      type: 'message_update',
-      assistantMessageEvent: {
-        type: 'text_delta',
-        delta: answer.slice(index * size, (index + 1) * size),
-      },
-    },
+  const deltas = inDeltas(ANSWER).map((delta) => ({
+    send: { type: 'message_update', assistantMessageEvent: { type: 'text_delta', delta } },
   }))
   const history = Array.from({ length: TURNS }, (_, turn) => pastTurn(turn)).flat()
   const run = [
@@ -117,6 +119,7 @@ export default async function measureChat(): Promise<Figure[]> {
     // The name helper of the tool that compiles this file.
     await page.addInitScript('globalThis.__name = (named) => named')
     await page.addInitScript(watchPage)
+    await page.addInitScript(watchStore)
     await page.reload()
     const composer = page.locator('textarea:visible').last()
     await composer.fill('Go')
@@ -127,7 +130,10 @@ export default async function measureChat(): Promise<Figure[]> {
       ;[rows = 0, undrawn = 0] = await rowCount(page)
     }
 
-    await page.evaluate(() => window.chatWatch.start())
+    await page.evaluate(() => {
+      window.storeWatch.start()
+      window.chatWatch.start()
+    })
     writeFileSync(go, '')
     await composer.focus()
     let keys = 0
@@ -136,6 +142,9 @@ export default async function measureChat(): Promise<Figure[]> {
       await page.keyboard.type(' ', { delay: 60 })
     }
     const seen = await page.evaluate(() => window.chatWatch.read())
+    const kept = await page.evaluate(() => window.storeWatch.read())
+    const committed = inDeltas(kept.answer)
+    const misplaced = inDeltas(ANSWER).filter((delta, index) => delta !== committed[index])
 
     const slowKeys = seen.keyDelays.filter((delay) => delay > 50).length
     const { length } = seen.frames
@@ -153,6 +162,10 @@ export default async function measureChat(): Promise<Figure[]> {
       toKnow('ms of script in a frame', cost(seen.frames)),
       atMost('share of key presses that show after more than 50 ms', slowKeys / keys, 0.05),
       atMost('tasks above 50 ms that draw nothing', seen.longTasks, 0),
+      atMost('ms in the store for any one event', kept.longestEvent, 50),
+      atMost('committed messages whose state changed', kept.changedMessages, 0),
+      atMost('changes of the transcript', kept.transcripts, 1),
+      atMost('deltas lost or doubled', misplaced.length, 0),
     ]
   } finally {
     await app.end()

@@ -111,6 +111,7 @@ test('two projects ask at the same moment with the same id, and each gets its ow
   const toMeadow = { project: 'meadow', id: 'colour', value: 'Blue' }
   await vi.waitFor(() => expect(answers()).toEqual([toGarden, toMeadow]), PATIENCE)
   await inStatusBar.waitFor({ state: 'detached' })
+  await page.getByText(/Vell running \(PID: \d+\)/).waitFor()
   await vi.waitFor(
     async () => expect(await notifications.shown()).not.toContainEqual(waiting),
     PATIENCE,

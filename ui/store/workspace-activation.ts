@@ -5,7 +5,7 @@ import { inBackground, messageOf } from './failures'
 import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
 import { scheduleSessionListRefresh } from './session-list'
 import type { AppStore, GetStore, SetStore } from './store'
-import { isWorking } from './switch-session'
+import { agentOfRuntime, isWorking } from './switch-session'
 
 export interface ActivationOptions {
   /** The caller switches to a session right after. */
@@ -55,6 +55,7 @@ function joinLiveSession(set: SetStore, get: GetStore, workspaceId: string): voi
   const runtime = Object.values(get().sessionRuntimes).find(
     (candidate) => candidate.workspaceId === workspaceId && candidate.active,
   )
+  if (runtime?.status === 'running') set(agentOfRuntime(runtime))
   if (runtime && isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
 }
 

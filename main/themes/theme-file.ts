@@ -11,7 +11,7 @@ const MAX_THEME_DESCRIPTION_LENGTH = 280
 const HEX_COLOR = /^#(?:[\da-f]{3}|[\da-f]{4}|[\da-f]{6}|[\da-f]{8})$/i
 const RGB_COLOR = /^rgba?\( *\d{1,3} *, *\d{1,3} *, *\d{1,3} *(?:, *(?:0?\.\d+|0|1(?:\.0+)?) *)?\)$/
 
-export class ThemeValidationError extends Error {
+class ThemeValidationError extends Error {
   override name = 'ThemeValidationError'
 }
 

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { scriptEnv } from '../../dev/agent/testing'
@@ -73,8 +73,17 @@ test('files open from a message and the palette, are edited and saved, and no ed
   await app.answer('Keep editing')
   await editor.getByText('draft ').waitFor()
 
+  // A save that fails says why and keeps the text.
+  const file = join(folder, 'two/main.ts')
+  rmSync(file)
+  mkdirSync(file)
+  await press('Save file')
+  await page.getByRole('alert').getByText('EISDIR').waitFor()
+  await editor.getByText('draft ').waitFor()
+  rmSync(file, { recursive: true })
+
   // An agent's change is not overwritten unasked.
-  writeFileSync(join(folder, 'two/main.ts'), 'by the agent')
+  writeFileSync(file, 'by the agent')
   await press('Save file')
   await page.getByText('main.ts was changed on disk').waitFor()
   await press('Keep editing')

@@ -86,7 +86,7 @@ const SHAPES: Partial<Record<SyntaxKey, object>> = {
   link: { textDecoration: 'underline' },
 }
 
-export const themedHighlightStyle = HighlightStyle.define([
+const themedHighlightStyle = HighlightStyle.define([
   ...(Object.entries(TOKENS) as [SyntaxKey, Tag[]][]).map(([key, tag]) => ({
     tag,
     color: `var(${cssVarForSyntax(key)})`,

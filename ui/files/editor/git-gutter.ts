@@ -36,10 +36,7 @@ export class GitGutterMarker extends GutterMarker {
   }
 }
 
-export function markerRanges(
-  doc: Text,
-  markers: readonly GitLineMarker[],
-): RangeSet<GitGutterMarker> {
+function markerRanges(doc: Text, markers: readonly GitLineMarker[]): RangeSet<GitGutterMarker> {
   const ranges = markers.map(({ line, kind }) =>
     new GitGutterMarker(kind, line > doc.lines).range(doc.line(Math.min(line, doc.lines)).from),
   )

@@ -97,7 +97,7 @@ test('a turn streams, runs its tools and makes way for one queued prompt; a fail
 })
 
 test('a refused prompt says why; a killed agent leaves what it said and what happened', async () => {
-  const { page, say, reads } = await openChat(() => ({
+  const { page, say, told, reads } = await openChat(() => ({
     on: {
       prompt: [
         [{ reply: { success: false, error: 'an update is running' } }],
@@ -115,6 +115,11 @@ test('a refused prompt says why; a killed agent leaves what it said and what hap
   process.kill(pid!, 'SIGKILL')
   await page.getByRole('button', { name: 'Stop generating' }).waitFor({ state: 'detached' })
   await reads('again', 'Half of the', 'Error: Vell process exited')
+
+  await say('go on')
+  await reads('Half of the', 'Error: Vell process exited', 'go on')
+  await vi.waitFor(() => expect(told()).toEqual(['too early', 'again', 'go on']), PATIENCE)
+  expect(await page.locator('.session-tabs .tab').count()).toBe(1)
 })
 
 test('a turn goes on behind another session; of three quick clicks the last counts; a reload loses nothing', async () => {

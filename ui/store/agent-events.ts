@@ -323,7 +323,7 @@ function refreshSessionThenList(get: GetStore): void {
 /** How the agents word a plain stop by the user, which is no error. */
 const GENERIC_ABORT_MESSAGES = ['Request was aborted', 'Interrupted by user']
 
-export function turnErrorText({ stopReason, errorMessage }: AgentMessage): string | null {
+function turnErrorText({ stopReason, errorMessage }: AgentMessage): string | null {
   const text = typeof errorMessage === 'string' ? errorMessage : ''
   if (stopReason === 'error') return text || t('store.messages.unknownError')
   const isMeaningful = stopReason === 'aborted' && text && !GENERIC_ABORT_MESSAGES.includes(text)

@@ -43,7 +43,7 @@ export const createCouncilSlice: Slice<CouncilSlice> = (set, get) => ({
   cancelCouncil: () => set({ councilRun: null }),
 })
 
-export function buildImplementationPrompt(plan: string): string {
+function buildImplementationPrompt(plan: string): string {
   return [
     'Implement the following plan. It was reviewed and approved by the user.',
     '',

@@ -95,7 +95,7 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
   },
 })
 
-export function sessionChangePrompt(change: SessionChange): {
+function sessionChangePrompt(change: SessionChange): {
   message: string
   confirmLabel: string
 } {
@@ -111,7 +111,7 @@ export function sessionChangePrompt(change: SessionChange): {
   }
 }
 
-export function sessionTitleForFork(
+function sessionTitleForFork(
   sessionName: string | null | undefined,
   messages: ChatMessage[],
 ): string | null {
@@ -125,7 +125,7 @@ export function sessionPreview(text: string): string | null {
 }
 
 /** Counted in code points, so that no character is cut in half. */
-export function truncateTitle(text: string, limit: number): string {
+function truncateTitle(text: string, limit: number): string {
   const characters = [...text]
   return characters.length > limit ? `${characters.slice(0, limit).join('')}…` : text
 }

@@ -71,7 +71,7 @@ export function enqueueAttachBackfill(set: SetStore, get: GetStore): Promise<voi
 }
 
 /** Yields between chunks, so that a long history doesn't hold up the page; null once unwanted. */
-export async function parseMessagesChunked(
+async function parseMessagesChunked(
   raw: unknown[],
   isWanted: () => boolean,
 ): Promise<ChatMessage[] | null> {
@@ -108,7 +108,7 @@ function latestNotices(before: ChatMessage[], loaded: ChatMessage[]): ChatMessag
 }
 
 /** Rows that were shown before keep their ids, and unchanged ones stay the very same. */
-export function keepIdentities(loaded: ChatMessage[], before: ChatMessage[]): ChatMessage[] {
+function keepIdentities(loaded: ChatMessage[], before: ChatMessage[]): ChatMessage[] {
   const known = new Map<string, ChatMessage[]>()
   for (const message of before) {
     const identity = identityOf(message)

@@ -75,6 +75,9 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
       if (!closed) return
       set((state) => withoutRuntime(state, runtimeId))
       if (wasShown && closed.replacementSessionPath) {
+        // The agent's state may be the replacement's already, the messages are still the old ones.
+        get().clearMessages()
+        set({ sessionLoading: true })
         await get().switchSession(closed.replacementSessionPath, get().activeWorkspace?.path)
       } else if (wasShown) {
         get().clearMessages()

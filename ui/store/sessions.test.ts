@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
-import { assistant, openStore, reply, runtime, sessionFile, WORKSPACE } from './testing'
+import { assistant, openStore, RUNNING, reply, runtime, sessionFile, WORKSPACE } from './testing'
 
 const text = (delta: string, offset: number) => ({
   type: 'message_update',
@@ -173,14 +173,6 @@ describe('the session list', () => {
 })
 
 describe('starting the agent', () => {
-  const RUNNING = {
-    status: 'running',
-    pid: 1,
-    error: null,
-    engine: 'vell',
-    startupPhase: null,
-  } as const
-
   test('two starts that wait for the same last session start one agent', async () => {
     let resume = (_file: string | null) => {}
     const { get, set, bridge } = await openStore({

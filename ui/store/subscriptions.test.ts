@@ -1,14 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Answers } from '../../test/fake-bridge'
-import { openStore, runtime, sessionFile, WORKSPACE } from './testing'
-
-const RUNNING = {
-  status: 'running',
-  pid: 1,
-  error: null,
-  engine: 'vell',
-  startupPhase: null,
-} as const
+import { openStore, RUNNING, runtime, sessionFile, WORKSPACE } from './testing'
 
 async function openPage(answers: Answers = {}) {
   const page = await openStore({

@@ -14,6 +14,15 @@ export const WORKSPACE: FolderWorkspace = {
   color: 'blue',
 }
 
+/** What a started agent reports. */
+export const RUNNING = {
+  status: 'running',
+  pid: 1,
+  error: null,
+  engine: 'vell',
+  startupPhase: null,
+} as const
+
 export function runtime(
   runtimeId: string,
   changes: Partial<SessionRuntimeInfo> = {},

@@ -180,6 +180,17 @@ describe('a prompt written while its session is on its way', () => {
     expect(toMain(bridge)).toEqual([sessionFile('b'), 'go on'])
   })
 
+  test('stays paused when the turn it came into was stopped', async () => {
+    const { get, set, bridge, settle } = await openStore({ 'vell:abort': () => reply({}) })
+    set({ isStreaming: true, sessionLoading: true })
+    get().queuePrompt('w1', 'later', [])
+    await get().abort()
+    set({ sessionLoading: false })
+    await settle()
+    expect(bridge.callsTo('vell:prompt')).toEqual([])
+    expect(get().sendQueues.w1).toMatchObject([{ text: 'later' }])
+  })
+
   test('is for that session only, and comes back when it cannot be opened', async () => {
     const finish: ((isOpened: boolean) => void)[] = []
     const { get, bridge, settle, contents } = await openStore({

@@ -54,7 +54,7 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
     get().removeQueuedPrompt(workspaceId, promptId)
     if (await deliverPrompt(set, get, composePrompt(prompt.text, prompt.attachments))) return
     set(({ sendQueues, heldSendQueues }) => ({
-      sendQueues: withQueued(sendQueues, workspaceId, prompt, place),
+      sendQueues: withoutAwaiting(withQueued(sendQueues, workspaceId, prompt, place), workspaceId),
       heldSendQueues: withHeld(heldSendQueues, workspaceId),
     }))
   },
@@ -151,7 +151,17 @@ export function withoutHeld(held: string[], workspaceId: string): string[] {
 
 export function holdSendQueue(set: SetStore, get: GetStore): void {
   const workspaceId = composerWorkspaceId(get())
-  set(({ heldSendQueues }) => ({ heldSendQueues: withHeld(heldSendQueues, workspaceId) }))
+  set(({ sendQueues, heldSendQueues }) => ({
+    sendQueues: withoutAwaiting(sendQueues, workspaceId),
+    heldSendQueues: withHeld(heldSendQueues, workspaceId),
+  }))
+}
+
+/** What is held no longer goes out by itself once a session has loaded. */
+function withoutAwaiting(queues: SendQueues, workspaceId: string): SendQueues {
+  const queue = queues[workspaceId]
+  if (!queue?.some(({ awaitsSession }) => awaitsSession)) return queues
+  return { ...queues, [workspaceId]: queue.map((prompt) => ({ ...prompt, awaitsSession: false })) }
 }
 
 export function releaseSendQueue(set: SetStore, get: GetStore): void {

@@ -1,7 +1,8 @@
 import './notes.css'
-import { Plus, Search, StickyNote } from 'lucide-react'
+import { Plus, StickyNote } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { Note, NoteInput } from '../../shared/types/sessions'
+import { SearchField } from '../controls/search-field'
 import { type Translate, useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { findNotes, GLOBAL_SCOPE, notesOf } from './find-notes'
@@ -78,16 +79,7 @@ export function NotesPanel() {
           {t('notes.newNoteButton')}
         </button>
       </header>
-      <div className="notes-search">
-        <Search />
-        <input
-          type="search"
-          aria-label={t('notes.searchPlaceholder')}
-          placeholder={t('notes.searchPlaceholder')}
-          value={query}
-          onChange={(event) => setQuery(event.target.value)}
-        />
-      </div>
+      <SearchField placeholder={t('notes.searchPlaceholder')} query={query} onQuery={setQuery} />
       {found.length === 0 ? (
         <p className="notes-empty muted">
           {t(query.trim() ? 'notes.empty.noMatch' : 'notes.empty.noneYet')}

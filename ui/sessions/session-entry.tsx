@@ -1,15 +1,13 @@
 import { Clock, Trash2 } from 'lucide-react'
 import { type MouseEvent, useRef, useState } from 'react'
-import { pathsEqual } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import { useContextMenu } from '../controls/context-menu'
-import { isOffered } from '../frame/offered'
 import { RichText, useTranslation } from '../i18n'
 import { useAppStore } from '../store'
-import { resolveRunSessionId } from '../workflows/run-session-id'
 import { EntryMenu } from './entry-menu'
 import { EntryTags } from './entry-tags'
 import { getSessionEngineLabel, getSessionTitle } from './labels'
+import { showRunsOf, useRuntimeOf } from './listed-session'
 import { formatRelativeTime } from './relative-time'
 import { SessionRuntimeIndicator } from './runtime-indicator'
 import { buildSessionContextMenu } from './session-menu'
@@ -27,13 +25,9 @@ export function SessionEntry({
   onSelect: () => void
 }) {
   const { t, i18n } = useTranslation()
-  const { path, sessionId } = session
+  const { sessionId } = session
   const isArchived = useAppStore((state) => sessionId in state.archivedSessions)
-  const runtime = useAppStore((state) =>
-    Object.values(state.sessionRuntimes).find(
-      ({ sessionPath }) => sessionPath && pathsEqual(sessionPath, path),
-    ),
-  )
+  const runtime = useRuntimeOf(session)
   const { archiveSession, unarchiveSession, deleteSession } = useAppStore.getState()
   const [isDeleting, setDeleting] = useState(false)
   const [isBusy, setBusy] = useState(false)
@@ -45,14 +39,7 @@ export function SessionEntry({
     setBusy(true)
     await work.finally(() => setBusy(false))
   }
-  const showRuns = isOffered('workflow-runs')
-    ? () =>
-        useAppStore
-          .getState()
-          .openWorkflowRunsForSession(
-            resolveRunSessionId(session.vellSessionId, sessionId) ?? sessionId,
-          )
-    : undefined
+  const showRuns = showRunsOf(session)
 
   const showMenu = (event: MouseEvent) =>
     menu.show(

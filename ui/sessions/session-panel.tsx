@@ -1,7 +1,8 @@
 import './session-panel.css'
-import { Archive, ChevronRight, Folder, FolderOpen, Plus, RefreshCw, Search } from 'lucide-react'
+import { Archive, ChevronRight, Folder, FolderOpen, Plus, RefreshCw } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { pathsEqual } from '../../shared/paths'
+import { SearchField } from '../controls/search-field'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { findSessions, groupSessions, type SessionGroup } from './find-sessions'
@@ -104,16 +105,7 @@ function Filters({ query, onQuery }: { query: string; onQuery: (query: string) =
   const isAll = scope === 'all'
   return (
     <div className="sessions-filters">
-      <div className="sessions-search">
-        <Search />
-        <input
-          type="search"
-          aria-label={t('sessions.searchPlaceholder')}
-          placeholder={t('sessions.searchPlaceholder')}
-          value={query}
-          onChange={(event) => onQuery(event.target.value)}
-        />
-      </div>
+      <SearchField placeholder={t('sessions.searchPlaceholder')} query={query} onQuery={onQuery} />
       <button
         type="button"
         className={isAll ? 'sessions-scope-all' : undefined}

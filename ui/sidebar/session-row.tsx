@@ -1,18 +1,16 @@
 import { Clock, Workflow } from 'lucide-react'
 import { createContext, type MouseEvent, memo, use, useState } from 'react'
-import { pathsEqual } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import { useContextMenu } from '../controls/context-menu'
 import { IconButton } from '../controls/icon-button'
 import { NameField } from '../controls/name-field'
 import { formatRelativeTime } from '../controls/relative-time'
-import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
 import { getSessionEngineLabel, getSessionRowLabels } from '../sessions/labels'
+import { showRunsOf, useRuntimeOf } from '../sessions/listed-session'
 import { SessionRuntimeIndicator } from '../sessions/runtime-indicator'
 import { buildSessionContextMenu } from '../sessions/session-menu'
 import { useAppStore } from '../store'
-import { resolveRunSessionId } from '../workflows/run-session-id'
 
 /** Whether the list holds sessions of both agents, so that each row names its own. */
 export const ShowsEngines = createContext(false)
@@ -20,11 +18,7 @@ export const ShowsEngines = createContext(false)
 export const SessionRow = memo(function SessionRow({ entry }: { entry: SessionListEntry }) {
   const { t } = useTranslation()
   const { path, sessionId } = entry
-  const runtime = useAppStore((state) =>
-    Object.values(state.sessionRuntimes).find(
-      ({ sessionPath }) => sessionPath && pathsEqual(sessionPath, path),
-    ),
-  )
+  const runtime = useRuntimeOf(entry)
   const isShown = useAppStore((state) => state.sessionState?.sessionFile === path)
   const isActive = useAppStore(
     (state) => isShown || (runtime && runtime.runtimeId === state.activeSessionRuntimeId),
@@ -33,12 +27,7 @@ export const SessionRow = memo(function SessionRow({ entry }: { entry: SessionLi
   const [isRenaming, setRenaming] = useState(false)
   const menu = useContextMenu()
   const engine = use(ShowsEngines) ? getSessionEngineLabel(entry) : null
-  const showRuns = isOffered('workflow-runs')
-    ? () => {
-        const runsOf = resolveRunSessionId(entry.vellSessionId, sessionId) ?? sessionId
-        useAppStore.getState().openWorkflowRunsForSession(runsOf)
-      }
-    : undefined
+  const showRuns = showRunsOf(entry)
 
   if (isActive && isRenaming) {
     return (

@@ -68,20 +68,27 @@ export function watchPage(): void {
     },
   })
 
-  const ask = window.requestAnimationFrame.bind(window)
-  window.requestAnimationFrame = (callback) =>
-    ask((time) => {
+  // The page draws in tasks of its scheduler, which are messages; an answer may take several.
+  let spent = 0
+  const timed = <Args extends unknown[]>(work: (...args: Args) => void) =>
+    function (this: unknown, ...args: Args) {
       const from = performance.now()
       const drawn = seen.liveDrawings
-      callback(time)
-      // The drawing follows as a microtask, which was asked for before this one.
-      queueMicrotask(() => {
-        const to = performance.now()
-        if (seen.liveDrawings === drawn) return
-        seen.frames.push(to - from)
-        drawings.push([from, to])
-      })
-    })
+      work.apply(this, args)
+      const to = performance.now()
+      spent += to - from
+      if (to - from > 1) drawings.push([from, to])
+      if (seen.liveDrawings === drawn) return
+      seen.frames.push(spent)
+      spent = 0
+    }
+  const port = Object.getOwnPropertyDescriptor(MessagePort.prototype, 'onmessage')
+  Object.defineProperty(MessagePort.prototype, 'onmessage', {
+    ...port,
+    set(handler) {
+      port?.set?.call(this, timed(handler))
+    },
+  })
 
   const tasks: PerformanceEntry[] = []
   new PerformanceObserver((list) => tasks.push(...list.getEntries())).observe({ type: 'longtask' })

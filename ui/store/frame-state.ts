@@ -1,30 +1,62 @@
-import { useSyncExternalStore } from 'react'
+import { startTransition, useLayoutEffect, useState } from 'react'
 import { useAppStore } from './index'
 import type { AppStore } from './store'
 
 const listeners = new Set<() => void>()
 let drawn = useAppStore.getState()
 let isFrameAsked = false
+/** Until the last state is on the screen, the next one waits: it would only start the work anew. */
+let isDrawing = false
+let pacers = 0
 
-useAppStore.subscribe(() => {
-  if (isFrameAsked) return
+function askForFrame(): void {
+  if (isFrameAsked || isDrawing || drawn === useAppStore.getState()) return
   isFrameAsked = true
   requestAnimationFrame(() => {
     isFrameAsked = false
     drawn = useAppStore.getState()
-    for (const notify of [...listeners]) notify()
+    isDrawing = pacers > 0
+    // Typing goes first, and a long answer is drawn in pieces of time.
+    startTransition(() => {
+      for (const notify of [...listeners]) notify()
+    })
   })
-})
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
 }
+
+useAppStore.subscribe(askForFrame)
 
 /**
  * The store as of the frame being drawn, for views of what streams: however many events arrive, they
  * draw once a frame, and all of them the same moment.
  */
 export function useFrameState<Value>(select: (state: AppStore) => Value): Value {
-  return useSyncExternalStore(subscribe, () => select(drawn))
+  const [value, setValue] = useState(() => select(drawn))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is selected never changes
+  useLayoutEffect(() => {
+    const follow = () => setValue(() => select(drawn))
+    follow()
+    listeners.add(follow)
+    return () => {
+      listeners.delete(follow)
+    }
+  }, [])
+  return value
+}
+
+/** Stands once beside those views and tells when a state has reached the screen. */
+export function FramePacer(): null {
+  const shown = useFrameState((state) => state)
+  useLayoutEffect(() => {
+    pacers++
+    return () => {
+      pacers--
+      isDrawing = false
+    }
+  }, [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each state that is shown
+  useLayoutEffect(() => {
+    isDrawing = false
+    askForFrame()
+  }, [shown])
+  return null
 }

@@ -4,7 +4,7 @@ import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../../shared/ag
 import { Composer } from '../../composer/composer'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { useFrameState } from '../../store/frame-state'
+import { FramePacer, useFrameState } from '../../store/frame-state'
 import { AskUserCard } from '../cards/ask-user-card'
 import { ChatHint } from '../cards/chat-hint'
 import { ChatSearch } from '../search/chat-search'
@@ -37,6 +37,7 @@ export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: 
 
   return (
     <div ref={setDropZone} className={`chat-drop-zone${isEmpty ? ' chat-is-empty' : ''}`}>
+      <FramePacer />
       {search.isOpen && (
         <ChatSearch container={scroller} focusNonce={search.focusNonce} onClose={search.close} />
       )}

@@ -59,18 +59,8 @@ function firstAnchorBelow(scroller: Element, top: number): HTMLElement | undefin
   return undefined
 }
 
-export function findAnchor(scroller: Element, id: string): HTMLElement | null {
+function findAnchor(scroller: Element, id: string): HTMLElement | null {
   return scroller.querySelector(`[data-scroll-anchor="${CSS.escape(id)}"]`)
-}
-
-/** The message that a streamed text has become stands last. */
-export function lastAnchorId(scroller: Element): string | undefined {
-  const rows = Array.from(scroller.querySelector('[data-scroll-rows]')?.children ?? [])
-  for (const row of rows.reverse()) {
-    const anchor = [...row.querySelectorAll<HTMLElement>(ANCHOR)].at(-1)
-    if (anchor) return anchor.dataset.scrollAnchor
-  }
-  return undefined
 }
 
 export function restoreAnchor(scroller: Element, anchor: ScrollAnchor): void {

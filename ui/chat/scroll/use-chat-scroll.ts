@@ -5,10 +5,8 @@ import type { ChatMessage } from '../types'
 import {
   AT_BOTTOM_THRESHOLD,
   captureAnchor,
-  findAnchor,
   isAtBottom,
   LIVE_ANCHOR_ID,
-  lastAnchorId,
   restoreAnchor,
   type ScrollAnchor,
 } from './scroll-anchor'
@@ -121,7 +119,8 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
   )
 
   useLayoutEffect(() => {
-    const hasMoreMessages = messages.length > last.messages.length
+    const added = messages.slice(last.messages.length)
+    const hasMoreMessages = added.length > 0
     const hasOtherMessages = messages !== last.messages
     const grew = hasMoreMessages || streamSize > last.streamSize || bottomPad > last.bottomPad
     const becameActive = active && !last.isActive
@@ -160,7 +159,7 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
     if (grew) last.goal = null
     // Rows may have folded or changed their height around the reader.
     if (hasOtherMessages && stored && stored.kind !== 'bottom') {
-      restoreAnchor(scroller, committedPlace(scroller, stored))
+      restoreAnchor(scroller, committedPlace(stored, added))
     }
     noteBottom(scroller)
   }, [
@@ -192,8 +191,8 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
 }
 
 /** Whoever read the streamed text reads on in the message that it has become. */
-function committedPlace(scroller: Element, anchor: ScrollAnchor): ScrollAnchor {
+function committedPlace(anchor: ScrollAnchor, added: ChatMessage[]): ScrollAnchor {
   if (anchor.kind !== 'body' || anchor.id !== LIVE_ANCHOR_ID) return anchor
-  const id = findAnchor(scroller, LIVE_ANCHOR_ID) ? undefined : lastAnchorId(scroller)
-  return id === undefined ? anchor : { ...anchor, id }
+  const answer = added.find(({ role, content }) => role === 'assistant' && content.trim() !== '')
+  return answer ? { ...anchor, id: answer.id } : anchor
 }

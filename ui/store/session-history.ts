@@ -35,7 +35,7 @@ export async function loadHistory(
     if (!Array.isArray(history?.messages)) {
       set({ sessionLoading: false })
     } else {
-      const parsed = await parseMessagesChunked(history.messages, isCurrent)
+      const parsed = await parseMessagesChunked(history.messages, before, isCurrent)
       if (!parsed) return
       const { messages, isStreaming, reattachedMidTurn, sessionRuntimes } = get()
       if (messages !== before || (isStreaming && before.length > 0)) {
@@ -44,8 +44,11 @@ export async function loadHistory(
         if (!isStreaming) void enqueueAttachBackfill(set, get)
         return
       }
-      const loaded = [...truncationNotice(history), ...parsed]
-      const known = [...keepIdentities(loaded, before), ...latestNotices(before, parsed)]
+      const known = [
+        ...truncationNotice(history).map(identityKeeper(before)),
+        ...parsed,
+        ...latestNotices(before, parsed),
+      ]
       const live = isStreaming && reattachedMidTurn ? markUnansweredToolCallsRunning(known) : known
       set({
         messages: withPromptRefusal(live, runtimeId ? sessionRuntimes[runtimeId] : undefined),
@@ -73,14 +76,16 @@ export function enqueueAttachBackfill(set: SetStore, get: GetStore): Promise<voi
 /** Yields between chunks, so that a long history doesn't hold up the page; null once unwanted. */
 async function parseMessagesChunked(
   raw: unknown[],
+  before: ChatMessage[],
   isWanted: () => boolean,
 ): Promise<ChatMessage[] | null> {
   const parsed: ChatMessage[] = []
+  const keepIdentity = identityKeeper(before)
   for (let start = 0; start < raw.length; start += PARSE_CHUNK) {
     if (!isWanted()) return null
     for (const message of raw.slice(start, start + PARSE_CHUNK)) {
       const chatMessage = parseAgentMessage(message)
-      if (chatMessage) parsed.push(chatMessage)
+      if (chatMessage) parsed.push(keepIdentity(chatMessage))
     }
     await new Promise((resolve) => setTimeout(resolve, 0))
   }
@@ -108,16 +113,20 @@ function latestNotices(before: ChatMessage[], loaded: ChatMessage[]): ChatMessag
 }
 
 /** Rows that were shown before keep their ids, and unchanged ones stay the very same. */
-function keepIdentities(loaded: ChatMessage[], before: ChatMessage[]): ChatMessage[] {
+function identityKeeper(before: ChatMessage[]): (loaded: ChatMessage) => ChatMessage {
   const known = new Map<string, ChatMessage[]>()
   for (const message of before) {
-    const identity = identityOf(message)
-    const alike = known.get(identity)
+    const outline = outlineOf(message)
+    const alike = known.get(outline)
     if (alike) alike.push(message)
-    else known.set(identity, [message])
+    else known.set(outline, [message])
   }
-  return loaded.map((message) => {
-    const match = known.get(identityOf(message))?.shift()
+  return (message) => {
+    const alike = known.get(outlineOf(message)) ?? []
+    const place = alike.findIndex(
+      ({ content, thinking }) => content === message.content && thinking === message.thinking,
+    )
+    const [match] = place < 0 ? [] : alike.splice(place, 1)
     if (!match) return message
     const { id, initiallyShowThinking } = match
     const kept = {
@@ -126,13 +135,14 @@ function keepIdentities(loaded: ChatMessage[], before: ChatMessage[]): ChatMessa
       ...(initiallyShowThinking !== undefined && { initiallyShowThinking }),
     }
     return isSameMessage(kept, match) ? match : kept
-  })
+  }
 }
 
-function identityOf({ role, content, thinking, toolCallId, toolCalls }: ChatMessage): string {
+/** Short, since a key as long as the text itself would hold up the page in a long session. */
+function outlineOf({ role, content, thinking, toolCallId, toolCalls }: ChatMessage): string {
   const isBlank = content === '' && !thinking
   const callIds = isBlank ? (toolCalls ?? []).map(({ id }) => id) : []
-  return [role, toolCallId, thinking, content, ...callIds].join('\0')
+  return [role, toolCallId, content.length, content.slice(0, 40), ...callIds].join('\0')
 }
 
 function isSameMessage(a: ChatMessage, b: ChatMessage): boolean {

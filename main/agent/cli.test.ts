@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -52,6 +52,21 @@ test('a search holds until the settings change, and widens the PATH of later chi
   expect(getVellCli().found).toBe(false)
   setVellExecutableOverride('vell', 'vell')
   expect(getVellCli()).toMatchObject({ kind: 'vell', script: vell, failureReason: null })
+})
+
+test('a start finds an agent that was removed, moved or installed since the last search', () => {
+  const configured = program('own/vell', '')
+  setVellExecutableOverride(configured)
+  expect(resolveStartCli({}).script).toBe(configured)
+  rmSync(configured)
+  expect(resolveStartCli({}).failureReason?.kind).toBe('vell-not-found')
+
+  const installed = program('bin/vell', '')
+  const later = Date.now() + 60_000
+  vi.spyOn(Date, 'now').mockReturnValue(later)
+  expect(resolveStartCli({}).script).toBe(installed)
+  program('own/vell', '')
+  expect(resolveStartCli({}).script).toBe(configured)
 })
 
 test('a session of an engine that is not installed starts the configured one', () => {

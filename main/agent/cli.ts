@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { type Translate, t } from '../../shared/i18n'
 import type { AgentEngineKind, VellInstallation } from '../../shared/types/agent'
 import { appLog } from '../base/app-log'
@@ -33,11 +33,14 @@ export interface VellCli {
 }
 
 const INSTALLATION_CACHE_TTL_MS = 30_000
+/** A search may hold everything up for seconds, so that starts in a row share one in vain. */
+const FAILED_SEARCH_TTL_MS = 5_000
 const NODE_NOT_FOUND_NAME = process.platform === 'win32' ? 'node.exe' : 'node'
 
 let configuredOverride: string | null = null
 let configuredEngine: EngineSetting = 'auto'
 let configuredResolution: VellResolution | undefined
+let searchedAt = 0
 const engineResolutions = new Map<AgentEngineKind, VellResolution>()
 let node: string | null | undefined
 let installations: { at: number; rows: VellInstallation[] } | undefined
@@ -77,6 +80,7 @@ export function getVellResolution(): VellResolution {
   // Every child started from now on finds what the user's login shell finds.
   if (resolution.pathEnv) process.env.PATH = resolution.pathEnv
   configuredResolution = resolution
+  searchedAt = Date.now()
   const cli = toVellCli(resolution, engineOf(resolution), getNodeBinary())
   console.log(describeResolution(resolution, cli))
   if (resolution.rejectedOverride !== null) {
@@ -134,8 +138,23 @@ export function getVellCliForEngine(engine: AgentEngineKind): VellCli {
   return toVellCli(resolution, engine, getNodeBinary())
 }
 
+const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false
+
+/** Agents are installed, moved and removed while the application runs. */
+function forgetOutdatedSearches(): void {
+  const known = [...engineResolutions.values()]
+  if (configuredResolution) known.push(configuredResolution)
+  const isOutdated = known.some(
+    ({ found, script, rejectedOverride }) =>
+      (rejectedOverride !== null && isFile(rejectedOverride)) ||
+      (found ? !existsSync(script) : Math.abs(Date.now() - searchedAt) > FAILED_SEARCH_TTL_MS),
+  )
+  if (isOutdated) forgetSearches()
+}
+
 /** The agent for a start: the engine it names, or the configured one when that is not installed. */
 export function resolveStartCli(options: { engine?: AgentEngineKind }): VellCli {
+  forgetOutdatedSearches()
   if (!options.engine) return getVellCli()
   const cli = getVellCliForEngine(options.engine)
   if (cli.found) return cli

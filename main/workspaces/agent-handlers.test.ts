@@ -69,11 +69,11 @@ test('an agent starts in its workspace and hears what the user says', async () =
   await expect(request('vell:abort')).rejects.toThrow('Vell process is not running')
 })
 
-test('a workspace whose folder is gone starts its agent at home', async () => {
+test('no agent starts in another folder when that of its workspace is gone', async () => {
   const folder = sandbox.repo('deleted')
   const { id } = await manager.createWorkspace('deleted', folder)
   manager.setActiveWorkspace(id)
   rmSync(folder, { recursive: true })
-  await request('vell:start', { env: scriptEnv({}, logFile()) })
-  expect(entries('start').at(-1)?.cwd).toBe(process.env.HOME)
+  const status = await request('vell:start', { env: scriptEnv({}, logFile()) })
+  expect(status).toMatchObject({ status: 'error', error: expect.stringContaining(folder) })
 })

@@ -40,7 +40,7 @@ async function startAgent(manager: WorkspaceManager, value: unknown): Promise<Ve
   const chosen = validateStartOptions(value)
   const settings = await loadAppSettings()
   const workspace = requireActiveWorkspace(manager)
-  const options = applySettings({ ...chosen, cwd: folderOrHome(workspace.path) }, settings)
+  const options = applySettings({ ...chosen, cwd: workspace.path }, settings)
   await manager.startVellForWorkspace(workspace.id, options)
   const agent = manager.getVellManager(workspace.id)
   if (!agent) throw new Error(t('errors.vell.failedToCreateManager'))

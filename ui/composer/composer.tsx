@@ -5,6 +5,7 @@ import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent
 import type { ComposerAttachment } from '../../shared/types/files'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
+import { StartError } from '../status/start-error'
 import { useAppStore } from '../store'
 import { composerWorkspaceId } from '../store/deliver-prompt'
 import { isSessionOnItsWay, type QueuedPrompt } from '../store/send-queue'
@@ -153,6 +154,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   const agent = agentEngineLabel(engine) ?? DEFAULT_AGENT_ENGINE_LABEL
   return (
     <div className="composer">
+      <StartError onRetry={() => void useAppStore.getState().startVell()} />
       <AttachmentNotices />
       <TurnActivityLine onStop={stopTurn} />
       <WaitingPrompts onEdit={editQueued} />

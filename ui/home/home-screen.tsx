@@ -1,13 +1,5 @@
 import './home.css'
-import {
-  FolderOpen,
-  FolderTree,
-  ListPlus,
-  MessageSquarePlus,
-  RefreshCw,
-  Settings,
-  TriangleAlert,
-} from 'lucide-react'
+import { FolderOpen, FolderTree, ListPlus, MessageSquarePlus } from 'lucide-react'
 import type { ReactNode } from 'react'
 import logo from '../../resources/icons/icon.svg'
 import { useAgentLabel } from '../chat/panel/chat-column'
@@ -15,6 +7,7 @@ import { pickFolder } from '../composer/project-picker/choose-project'
 import { isOffered } from '../frame/offered'
 import { PRODUCT_NAME } from '../frame/product'
 import { useTranslation } from '../i18n'
+import { StartError } from '../status/start-error'
 import { useAppStore } from '../store'
 import { HomeTools } from './home-tools'
 import { openFolder, reviveAgent, startSession } from './open-work'
@@ -47,39 +40,6 @@ function HomeScreenInfo() {
       </div>
     </div>
   )
-}
-
-function StartError({ onRetry }: { onRetry: () => void }) {
-  const { t } = useTranslation()
-  const agent = useAgentLabel()
-  const error = useAppStore((state) => (state.vellStatus === 'error' ? state.vellError : null))
-  const setCurrentView = useAppStore((state) => state.setCurrentView)
-  if (!error) return null
-  return (
-    <div ref={bringIntoView} className="notice error home-error" role="alert">
-      <TriangleAlert />
-      <div>
-        <strong>{t('home.errorBanner.couldntStart', { agent })}</strong>
-        <pre>{error}</pre>
-        <p className="muted small">{t('home.errorBanner.checkInstalled', { agent })}</p>
-      </div>
-      <button type="button" onClick={onRetry}>
-        <RefreshCw />
-        {t('common.retry')}
-      </button>
-      {isOffered('settings') && (
-        <button type="button" onClick={() => setCurrentView('settings')}>
-          <Settings />
-          {t('common.settings')}
-        </button>
-      )}
-    </div>
-  )
-}
-
-/** What was pressed in vain may be far below. */
-function bringIntoView(element: HTMLElement | null): void {
-  element?.scrollIntoView({ block: 'nearest' })
 }
 
 function QuickActions({ run }: { run: Run }) {

@@ -3,7 +3,7 @@ import { t } from '../i18n'
 import { addNotice } from './chat'
 import { historyLoadingRuntime } from './history-loads'
 import { arriveAtSession, isBetweenSessions, isLeftRuntime } from './navigation'
-import { withSessionFile } from './send-queue'
+import { holdSendQueue, withSessionFile } from './send-queue'
 import { enqueueAttachBackfill } from './session-history'
 import { withoutRuntime } from './session-tabs'
 import type { GetStore, SetStore } from './store'
@@ -48,6 +48,7 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
       if (runtime.activity === 'failed' && known && isWorking(known)) {
         const detail = runtime.error || t('errors.vell.processExited')
         addNotice(get, t('store.messages.error', { detail }))
+        holdSendQueue(set, get)
       }
     } else if (isWorking(runtime) && !isStreaming && (!sessionLoading || wasShown)) {
       set({ isStreaming: true, reattachedMidTurn: true })

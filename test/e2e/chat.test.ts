@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
@@ -261,4 +261,26 @@ test('search steps through its matches and round, and Escape leaves the turn alo
   expect(await marked()).toEqual([0, 0])
   await page.getByRole('button', { name: 'Stop generating' }).waitFor()
   expect(told('abort')).toBe(0)
+})
+
+test('a file named in an answer opens beside it, the one of two that was meant', async () => {
+  const { page, say } = await openChat((folder) => {
+    for (const name of ['first', 'second']) {
+      mkdirSync(join(folder, name))
+      writeFileSync(join(folder, name, 'same.ts'), `export const place = '${name} folder'\n`)
+    }
+    return { on: { prompt: [{ run: [{ say: 'See `second/same.ts`.' }] }] } }
+  })
+  await say('Where?')
+  await page.getByRole('button', { name: 'second/same.ts' }).click()
+  const preview = page.getByText("'second folder'")
+  await preview.waitFor()
+  const composer = page.getByPlaceholder(/Ask Vell anything/)
+  const isBeside = async () => {
+    const [file, chat] = [(await preview.boundingBox())!, (await composer.boundingBox())!]
+    return file.x > chat.x + chat.width
+  }
+  expect(await isBeside()).toBe(true)
+  await page.setViewportSize({ width: 1000, height: 800 })
+  await vi.waitFor(async () => expect(await isBeside()).toBe(false), PATIENCE)
 })

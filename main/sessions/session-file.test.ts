@@ -53,7 +53,7 @@ test.each([
 
 test('a file that ends in the zeros of a lost disk cache is not taken for empty', async () => {
   const path = session(header)
-  truncateSync(path, 100 * 1024 * 1024)
+  truncateSync(path, 70 * 1024 * 1024)
   expect(await inspectSessionContent(path)).toBe('unknown')
   expect((await readSessionMetadata(path)).header?.id).toBe('s1')
 })

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { CDPSession } from 'playwright-core'
-import { expect, inject, test, vi } from 'vitest'
+import { expect, inject, onTestFinished, test, vi } from 'vitest'
 import { createHome } from '../../dev/launch'
 import { gone } from '../processes'
 import { openApp } from './app'
@@ -29,6 +29,7 @@ test('a killed browser takes the application along', async () => {
 
 test('the application ends with whoever started it', async () => {
   const home = createHome()
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
   const run = join(inject('appDir'), 'dist/node_modules/electron/run.js')
   const launcher = `const { spawn } = require('node:child_process')
     const child = spawn(process.execPath, [${JSON.stringify(run)}, ${JSON.stringify(inject('appDir'))}],

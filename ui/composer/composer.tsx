@@ -1,10 +1,10 @@
 import './composer.css'
 import { Paperclip } from 'lucide-react'
 import { type ClipboardEvent, type KeyboardEvent, useRef } from 'react'
-import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent-engine'
 import type { ComposerAttachment } from '../../shared/types/files'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
+import { selectAgentLabel } from '../status/labels'
 import { StartError } from '../status/start-error'
 import { useAppStore } from '../store'
 import { composerWorkspaceId } from '../store/deliver-prompt'
@@ -38,7 +38,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   const isAgentDown = useAppStore(
     ({ vellStatus }) => vellStatus === 'starting' || vellStatus === 'error',
   )
-  const engine = useAppStore((state) => state.vellEngine)
+  const agent = useAppStore(selectAgentLabel)
   const workspaceId = useAppStore(composerWorkspaceId)
   const attachments = useAppStore(
     (state) => state.composerDrafts[workspaceId]?.attachments ?? NO_ATTACHMENTS,
@@ -151,7 +151,6 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
     void attachFiles(images.map(pastedImage))
   }
 
-  const agent = agentEngineLabel(engine) ?? DEFAULT_AGENT_ENGINE_LABEL
   return (
     <div className="composer">
       <StartError onRetry={() => void useAppStore.getState().startVell()} />

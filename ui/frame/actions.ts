@@ -1,7 +1,7 @@
-import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent-engine'
 import type { MenuAction } from '../../shared/bridge/channels'
 import type { ShortcutAction } from '../../shared/types/settings'
 import { type TextKey, type Translate, t } from '../i18n'
+import { selectAgentLabel } from '../status/labels'
 import { useAppStore } from '../store'
 import { sessionTabToClose } from '../store/session-tabs'
 import type { AppStore } from '../store/store'
@@ -245,7 +245,7 @@ export interface GuiCommand {
 
 /** The application's own slash commands. */
 export function guiCommands(state: AppStore, t: Translate): GuiCommand[] {
-  const agent = agentEngineLabel(state.vellEngine) ?? DEFAULT_AGENT_ENGINE_LABEL
+  const agent = selectAgentLabel(state)
   return ACTIONS.flatMap((action) =>
     action.command && isAvailable(action, state)
       ? {

@@ -2,11 +2,11 @@ import './home.css'
 import { FolderOpen, FolderTree, ListPlus, MessageSquarePlus } from 'lucide-react'
 import type { ReactNode } from 'react'
 import logo from '../../resources/icons/icon.svg'
-import { useAgentLabel } from '../chat/panel/chat-column'
 import { pickFolder } from '../composer/project-picker/choose-project'
 import { isOffered } from '../frame/offered'
 import { PRODUCT_NAME } from '../frame/product'
 import { useTranslation } from '../i18n'
+import { selectAgentLabel } from '../status/labels'
 import { StartError } from '../status/start-error'
 import { useAppStore } from '../store'
 import { HomeTools } from './home-tools'
@@ -44,7 +44,7 @@ function HomeScreenInfo() {
 
 function QuickActions({ run }: { run: Run }) {
   const { t } = useTranslation()
-  const agent = useAgentLabel()
+  const agent = useAppStore(selectAgentLabel)
   const workspace = useAppStore((state) => state.activeWorkspace)
   const setTaskLauncherOpen = useAppStore((state) => state.setTaskLauncherOpen)
   const setLinkedTaskDialog = useAppStore((state) => state.setLinkedTaskDialog)

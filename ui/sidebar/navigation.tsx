@@ -6,9 +6,9 @@ import {
   MessagesSquare,
   Workflow,
 } from 'lucide-react'
-import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent-engine'
 import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
+import { selectAgentLabel } from '../status/labels'
 import { useAppStore } from '../store'
 import { SidebarItem } from './sidebar-item'
 
@@ -24,7 +24,7 @@ export function Navigation() {
 function WorkspaceEntries() {
   const { t } = useTranslation()
   const view = useAppStore((state) => state.currentView)
-  const engine = useAppStore((state) => state.vellEngine)
+  const agent = useAppStore(selectAgentLabel)
   const setCurrentView = useAppStore((state) => state.setCurrentView)
   const setSessionsScope = useAppStore((state) => state.setSessionsScope)
   const setTaskLauncherOpen = useAppStore((state) => state.setTaskLauncherOpen)
@@ -54,7 +54,7 @@ function WorkspaceEntries() {
           icon={<ListPlus />}
           label={t('missionControl.newTask')}
           title={t('sidebar.nav.newTaskTitle', {
-            agent: agentEngineLabel(engine) ?? DEFAULT_AGENT_ENGINE_LABEL,
+            agent,
           })}
           onClick={() => setTaskLauncherOpen(true)}
         />

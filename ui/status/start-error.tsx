@@ -1,16 +1,14 @@
 import './start-error.css'
 import { RefreshCw, Settings, TriangleAlert } from 'lucide-react'
-import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent-engine'
 import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
+import { selectAgentLabel } from './labels'
 
 /** Why the agent did not start, and the ways out. */
 export function StartError({ onRetry }: { onRetry: () => void }) {
   const { t } = useTranslation()
-  const agent = useAppStore(
-    (state) => agentEngineLabel(state.vellEngine) ?? DEFAULT_AGENT_ENGINE_LABEL,
-  )
+  const agent = useAppStore(selectAgentLabel)
   const error = useAppStore((state) => (state.vellStatus === 'error' ? state.vellError : null))
   const setCurrentView = useAppStore((state) => state.setCurrentView)
   if (!error) return null

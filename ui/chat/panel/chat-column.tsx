@@ -1,8 +1,8 @@
 import { LoaderCircle } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../../shared/agent-engine'
 import { Composer } from '../../composer/composer'
 import { useTranslation } from '../../i18n'
+import { selectAgentLabel } from '../../status/labels'
 import { useAppStore } from '../../store'
 import { FramePacer, useFrameState } from '../../store/frame-state'
 import { AskUserCard } from '../cards/ask-user-card'
@@ -69,7 +69,7 @@ export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: 
 function JoinedTurnBanner() {
   const { t } = useTranslation()
   const isJoined = useAppStore((state) => state.reattachedMidTurn)
-  const agent = useAgentLabel()
+  const agent = useAppStore(selectAgentLabel)
   if (!isJoined) return null
   return (
     <div role="status" className="notice info chat-joined">
@@ -81,6 +81,3 @@ function JoinedTurnBanner() {
     </div>
   )
 }
-
-export const useAgentLabel = (): string =>
-  useAppStore((state) => agentEngineLabel(state.vellEngine) ?? DEFAULT_AGENT_ENGINE_LABEL)

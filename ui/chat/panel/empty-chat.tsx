@@ -1,9 +1,9 @@
 import logo from '../../../resources/icons/icon.svg'
 import { PRODUCT_NAME } from '../../frame/product'
 import { type TextKey, useTranslation } from '../../i18n'
+import { selectAgentLabel } from '../../status/labels'
 import { useAppStore } from '../../store'
 import type { AppStore } from '../../store/store'
-import { useAgentLabel } from './chat-column'
 
 /** They are prompts for the agent, which reads English best. */
 const EXAMPLE_PROMPTS = [
@@ -30,7 +30,7 @@ function agentStateText({ vellStatus, vellStartupPhase }: AppStore): TextKey {
 
 export function EmptyChat({ className }: { className: string }) {
   const { t } = useTranslation()
-  const agent = useAgentLabel()
+  const agent = useAppStore(selectAgentLabel)
   const stateText = useAppStore(agentStateText)
   const isRunning = useAppStore((state) => state.vellStatus === 'running')
   return (

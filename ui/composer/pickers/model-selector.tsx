@@ -1,12 +1,12 @@
 import './pickers.css'
 import { ChevronDown } from 'lucide-react'
 import { useCallback, useRef, useState } from 'react'
-import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../../shared/agent-engine'
 import { useOutsidePress } from '../../controls/use-outside-press'
 import { activeShortcuts } from '../../frame/app-shortcuts'
 import { type Translate, useTranslation } from '../../i18n'
 import { readModelRecency, recordModelUse } from '../../models/model-recency'
 import { formatShortcut } from '../../shortcuts'
+import { selectAgentLabel } from '../../status/labels'
 import { useAppStore } from '../../store'
 import type { AvailableModel } from '../../store/agent-settings'
 import type { AppStore } from '../../store/store'
@@ -74,7 +74,7 @@ function modelLabel({ sessionState, settings }: AppStore): string | null {
 }
 
 function selectModelHint(state: AppStore, t: Translate): string {
-  const agent = agentEngineLabel(state.vellEngine) ?? DEFAULT_AGENT_ENGINE_LABEL
+  const agent = selectAgentLabel(state)
   const binding = activeShortcuts(state).modelSelector
   if (!binding) return t('models.selector.selectModelCycleHint', { agent })
   const shortcut = formatShortcut(binding, window.vellDesktop.system.platform)

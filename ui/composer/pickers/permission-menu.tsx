@@ -1,12 +1,12 @@
 import './pickers.css'
 import { Check, ChevronDown } from 'lucide-react'
 import { useState } from 'react'
-import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../../shared/agent-engine'
 import { PERMISSION_MODES } from '../../../shared/settings'
 import type { PermissionMode } from '../../../shared/types/permissions'
 import { usePopover } from '../../controls/use-popover'
 import { useTranslation } from '../../i18n'
 import { DEFAULT_PERMISSION_MODE, getPermissionModeDescription } from '../../permissions/modes'
+import { selectAgentLabel } from '../../status/labels'
 import { useAppStore } from '../../store'
 
 /** What the agents may do without asking. */
@@ -18,8 +18,7 @@ export function ComposerPermissionMenu({
   onChange: (mode: PermissionMode) => Promise<void>
 }) {
   const { t } = useTranslation()
-  const engine = useAppStore((state) => state.vellEngine)
-  const agent = agentEngineLabel(engine) ?? DEFAULT_AGENT_ENGINE_LABEL
+  const agent = useAppStore(selectAgentLabel)
   const [isSaving, setSaving] = useState(false)
   const { root, isOpen, open, close } = usePopover()
 

@@ -8,6 +8,7 @@ let isFrameAsked = false
 /** Until the last state is on the screen, the next one waits: it would only start the work anew. */
 let isDrawing = false
 let pacers = 0
+let askedAt = 0
 
 function askForFrame(): void {
   if (isFrameAsked || isDrawing || drawn === useAppStore.getState()) return
@@ -16,6 +17,7 @@ function askForFrame(): void {
     isFrameAsked = false
     drawn = useAppStore.getState()
     isDrawing = pacers > 0
+    askedAt = performance.now()
     // Typing goes first, and a long answer is drawn in pieces of time.
     startTransition(() => {
       for (const notify of [...listeners]) notify()
@@ -55,8 +57,12 @@ export function FramePacer(): null {
   }, [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each state that is shown
   useLayoutEffect(() => {
-    isDrawing = false
-    askForFrame()
+    if (!isDrawing) return
+    // As much time for everything else, so that keys are heard on a busy machine too.
+    setTimeout(() => {
+      isDrawing = false
+      askForFrame()
+    }, performance.now() - askedAt)
   }, [shown])
   return null
 }

@@ -14,6 +14,7 @@ import type {
   VellStatus,
 } from '../../shared/types/agent'
 import { appLog } from '../base/app-log'
+import { awakeTimeout } from '../base/awake-timeout'
 import { followChild, spawnAgent, waitForExit } from './agent-child'
 import { describeVellStartFailure, getConfiguredEngineKind, resolveStartCli } from './cli'
 import { LineReader } from './line-reader'
@@ -263,15 +264,15 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
         child.stdin?.write(encodeFrame({ type: STARTUP_PROBE_COMMAND, id: STARTUP_PROBE_ID }))
       }
       const probing = setInterval(probe, STARTUP_PROBE_INTERVAL_MS)
-      const notice = setTimeout(() => this.announceWaiting(), waitingNoticeMs)
-      const limit = setTimeout(() => settle('timeout'), readyMs)
+      const cancelNotice = awakeTimeout(() => this.announceWaiting(), waitingNoticeMs)
+      const cancelLimit = awakeTimeout(() => settle('timeout'), readyMs)
       let settled = false
       const settle = (outcome: AttemptOutcome) => {
         if (settled) return
         settled = true
         clearInterval(probing)
-        clearTimeout(notice)
-        clearTimeout(limit)
+        cancelNotice()
+        cancelLimit()
         this.markReady = null
         this.abortStartup = null
         this.startupPhase = null

@@ -2,6 +2,7 @@ import type { Writable } from 'node:stream'
 import { t } from '../../shared/i18n'
 import type { AgentEvent, AgentRpcResponse, StreamingTextSnapshot } from '../../shared/types/agent'
 import { isObject } from '../base/arguments'
+import { awakeTimeout } from '../base/awake-timeout'
 import { isRpcChunkFrame, RpcFrameDecoder } from './frame-decoder'
 import { StreamingTextTracker } from './streaming-text'
 
@@ -31,7 +32,7 @@ export class RpcTimeoutError extends Error {
 interface WaitingCommand {
   resolve(response: AgentRpcResponse): void
   reject(error: Error): void
-  timer: NodeJS.Timeout
+  stopWaiting(): void
 }
 
 interface RpcHost {
@@ -64,13 +65,13 @@ export class RpcProtocol {
       if (this.pendingResponses.size >= MAX_PENDING_RESPONSES) {
         throw new Error('Too many pending responses')
       }
-      const timer = setTimeout(() => {
+      const stopWaiting = awakeTimeout(() => {
         this.take(id)?.reject(new RpcTimeoutError(command.type, RESPONSE_TIMEOUT_MS))
       }, RESPONSE_TIMEOUT_MS)
       this.pendingResponses.set(id, {
         resolve: (response) => resolve(response as AgentRpcResponse<Data>),
         reject,
-        timer,
+        stopWaiting,
       })
       input.write(line, (error) => {
         if (error) this.take(id)?.reject(error)
@@ -110,7 +111,7 @@ export class RpcProtocol {
   private take(id: string): WaitingCommand | undefined {
     const waiting = this.pendingResponses.get(id)
     if (!waiting) return undefined
-    clearTimeout(waiting.timer)
+    waiting.stopWaiting()
     this.pendingResponses.delete(id)
     return waiting
   }

@@ -2,9 +2,12 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { setAsideSync, writeStoreFile } from './store-file'
 
+const RETRY_MS = 30_000
+
 /** A small file that one service reads once, keeps in memory and writes whole. */
 export class JsonFile {
   private isDamaged = false
+  private writes = 0
 
   constructor(
     private readonly path: string,
@@ -24,11 +27,19 @@ export class JsonFile {
     return undefined
   }
 
-  /** False when it failed; what was to be written then waits in memory for the next write. */
+  /** False when it failed; it is then tried again until it, or a later write, succeeds. */
   async write(value: unknown, indent?: number): Promise<boolean> {
+    this.writes++
+    const place = this.writes
+    const retry = () => {
+      if (place === this.writes) void this.write(value, indent)
+    }
     return this.replace(value, indent).then(
       () => true,
-      () => false,
+      () => {
+        setTimeout(retry, RETRY_MS).unref()
+        return false
+      },
     )
   }
 

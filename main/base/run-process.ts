@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { awakeTimeout } from './awake-timeout'
 
 export interface RunOptions {
   cwd?: string
@@ -98,19 +99,18 @@ export function runProcess(
         child.stderr?.destroy()
       }, 500)
     }
-    const timer =
-      timeoutMs === undefined
-        ? undefined
-        : setTimeout(() => {
-            timedOut = true
-            stop()
-          }, timeoutMs)
+    const cancelLimit =
+      timeoutMs !== undefined &&
+      awakeTimeout(() => {
+        timedOut = true
+        stop()
+      }, timeoutMs)
     const onAbort = () => {
       aborted = true
       stop()
     }
     const settle = () => {
-      clearTimeout(timer)
+      if (cancelLimit) cancelLimit()
       clearTimeout(grace)
       signal?.removeEventListener('abort', onAbort)
     }

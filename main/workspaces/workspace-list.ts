@@ -30,6 +30,7 @@ export class WorkspaceList {
   readonly managers = new Map<string, VellRpcManager>()
   readonly fileServices = new Map<string, FileService>()
   private nextColorIndex = 0
+  private isUnsaved = false
   private readonly file = openWorkspaceFile(getGuiDataPath('workspaces.json'))
 
   constructor(private readonly createManager: () => VellRpcManager) {}
@@ -42,16 +43,21 @@ export class WorkspaceList {
     for (const { id, path } of stored.workspaces) this.equip(id, path)
   }
 
-  /** What can't be saved now is part of the next save. */
+  /** What can't be saved now is part of the next save, at the latest that of the quit. */
   async save(): Promise<void> {
     const state: WorkspaceState = { workspaces: this.records, activeWorkspaceId: this.activeId }
-    await this.file.write(JSON.stringify(state, null, 2)).catch((error: unknown) => {
+    try {
+      await this.file.write(JSON.stringify(state, null, 2))
+      this.isUnsaved = false
+    } catch (error) {
+      this.isUnsaved = true
       appLog.error('workspaces', 'Failed to save workspaces.json', error)
-    })
+    }
   }
 
-  saved(): Promise<void> {
-    return this.file.settled()
+  async saved(): Promise<void> {
+    await this.file.settled()
+    if (this.isUnsaved) await this.save()
   }
 
   find(workspaceId: string | null | undefined): Workspace | undefined {

@@ -123,7 +123,8 @@ async function startTurn(
     } else if (promptRanWithoutAgent(reply)) {
       endTurnWithoutAgent(set, get)
     } else if (!hasAgentRun() && !reportsPromptOutcome(vellEngine)) {
-      const state = await window.vellDesktop.session.getState()
+      // The prompt has arrived; an agent that ends meanwhile is told of elsewhere.
+      const state = await window.vellDesktop.session.getState().catch(() => null)
       if (isTarget() && !hasAgentRun() && reportsNoAgentRun(state)) endTurnWithoutAgent(set, get)
     }
   } catch (error) {

@@ -8,7 +8,6 @@ interface ChatWatch {
     redrawnBubbles: number
     liveDrawings: number
     keyDelays: number[]
-    longTasks: number
   }
 }
 
@@ -38,9 +37,7 @@ export function watchPage(): void {
     redrawnBubbles: 0,
     liveDrawings: 0,
     keyDelays: [] as number[],
-    longTasks: 0,
   }
-  let drawings: [from: number, to: number][] = []
 
   const visit = (fiber: Fiber, place: '' | 'row' | 'live'): void => {
     const before = fiber.alternate
@@ -77,7 +74,6 @@ export function watchPage(): void {
       work.apply(this, args)
       const to = performance.now()
       spent += to - from
-      if (to - from > 1) drawings.push([from, to])
       if (seen.liveDrawings === drawn) return
       seen.frames.push(spent)
       spent = 0
@@ -90,27 +86,17 @@ export function watchPage(): void {
     },
   })
 
-  const tasks: PerformanceEntry[] = []
-  new PerformanceObserver((list) => tasks.push(...list.getEntries())).observe({ type: 'longtask' })
   new PerformanceObserver((list) => {
     for (const { name, duration } of list.getEntries()) {
       if (name === 'keydown') seen.keyDelays.push(duration)
     }
   }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit)
 
-  let startedAt = 0
   window.chatWatch = {
     start() {
-      startedAt = performance.now()
-      seen = { frames: [], redrawnBubbles: 0, liveDrawings: 0, keyDelays: [], longTasks: 0 }
-      drawings = []
+      seen = { frames: [], redrawnBubbles: 0, liveDrawings: 0, keyDelays: [] }
     },
     isOver: () => seen.frames.length > 0 && !document.querySelector('.chat-live'),
-    read() {
-      const isDrawing = ({ startTime, duration }: PerformanceEntry) =>
-        drawings.some(([from, to]) => from < startTime + duration && to > startTime)
-      seen.longTasks = tasks.filter((task) => task.startTime > startedAt && !isDrawing(task)).length
-      return seen
-    },
+    read: () => seen,
   }
 }

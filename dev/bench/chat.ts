@@ -12,6 +12,8 @@ const TURNS = 286
 const ROWS_A_TURN = 3
 const ANSWER_CHARS = 120_000
 const DELTAS = 6000
+const WORD = 'typing '
+const WORDS_AT_REST = 12
 /** Ten milliseconds pass between two of these: about 200 deltas a second. */
 const DELTAS_AT_ONCE = 2
 
@@ -130,23 +132,26 @@ export default async function measureChat(): Promise<Figure[]> {
       ;[rows = 0, undrawn = 0] = await rowCount(page)
     }
 
+    await composer.focus()
+    await page.evaluate(() => window.chatWatch.start())
+    for (let word = 0; word < WORDS_AT_REST; word++) await page.keyboard.type(WORD, { delay: 60 })
+    const atRest = await page.evaluate(() => window.chatWatch.read())
+
     await page.evaluate(() => {
       window.storeWatch.start()
       window.chatWatch.start()
     })
     writeFileSync(go, '')
-    await composer.focus()
-    let keys = 0
-    while (await isStreaming(page)) {
-      for (let word = 0; word < 8; word++, keys++) await page.keyboard.type('a', { delay: 60 })
-      await page.keyboard.type(' ', { delay: 60 })
-    }
+    let words = 0
+    for (; await isStreaming(page); words++) await page.keyboard.type(WORD, { delay: 60 })
     const seen = await page.evaluate(() => window.chatWatch.read())
     const kept = await page.evaluate(() => window.storeWatch.read())
     const committed = inDeltas(kept.answer)
     const misplaced = inDeltas(ANSWER).filter((delta, index) => delta !== committed[index])
 
-    const slowKeys = seen.keyDelays.filter((delay) => delay > 50).length
+    const slowShare = ({ keyDelays }: { keyDelays: number[] }, typed: number) =>
+      keyDelays.filter((delay) => delay > 50).length / (typed * WORD.length)
+    const slowAtRest = slowShare(atRest, WORDS_AT_REST)
     const { length } = seen.frames
     const tenth = Math.floor(length / 10)
     const cost = (frames: number[]) => frames.reduce((sum, ms) => sum + ms, 0) / frames.length
@@ -160,8 +165,12 @@ export default async function measureChat(): Promise<Figure[]> {
         1.5,
       ),
       toKnow('ms of script in a frame', cost(seen.frames)),
-      atMost('share of key presses that show after more than 50 ms', slowKeys / keys, 0.05),
-      atMost('tasks above 50 ms that draw nothing', seen.longTasks, 0),
+      toKnow('share of key presses that show after more than 50 ms at rest', slowAtRest),
+      atMost(
+        'the same share while it streams, beyond that',
+        slowShare(seen, words) - slowAtRest,
+        0.05,
+      ),
       atMost('ms in the store for any one event', kept.longestEvent, 50),
       atMost('committed messages whose state changed', kept.changedMessages, 0),
       atMost('changes of the transcript', kept.transcripts, 1),

@@ -1,4 +1,5 @@
 import type { PermissionRule, PermissionRulesFile } from './types/permissions'
+import { isRecord } from './values'
 
 export const PERMISSION_RULES_VERSION = 1
 export const PERMISSION_RULES_FILE_NAME = 'permission-rules.json'
@@ -6,10 +7,6 @@ export const WORKSPACE_RULES_DIR_NAME = '.vell-desktop'
 
 const FILE_KEYS = ['version', 'rules']
 const RULE_KEYS = ['action', 'tool', 'match']
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
 
 function unknownKey(record: object, known: string[]): string | undefined {
   return Object.keys(record).find((key) => !known.includes(key))

@@ -1,4 +1,5 @@
 import type { KeyboardShortcuts, ShortcutAction } from './types/settings'
+import { isRecord } from './values'
 
 export const MODIFIERS = ['Mod', 'Ctrl', 'Meta', 'Alt', 'Shift'] as const
 export type Modifier = (typeof MODIFIERS)[number]
@@ -137,7 +138,7 @@ export function shortcutProblem(
 /** A stored map with what it lacks or can't be read taken from the defaults. */
 export function normalizeKeyboardShortcuts(value: unknown): KeyboardShortcuts {
   const shortcuts = { ...DEFAULT_KEYBOARD_SHORTCUTS }
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return shortcuts
+  if (!isRecord(value)) return shortcuts
   const stored = value as Record<string, unknown>
   for (const action of SHORTCUT_ACTIONS) {
     if (stored[action] === null) shortcuts[action] = null

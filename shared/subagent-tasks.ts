@@ -1,4 +1,5 @@
 import type { SubagentStatus, SubagentTask, TranscriptRef } from './types/workflows'
+import { isRecord } from './values'
 
 // Agents report their subagents loosely; both processes read those reports by the same rules.
 
@@ -22,9 +23,7 @@ export function normalizeSubagentStatus(value: unknown): SubagentStatus | null {
 }
 
 export function asRecord(value: unknown): Fields | undefined {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-    ? (value as Fields)
-    : undefined
+  return isRecord(value) ? value : undefined
 }
 
 export function asText(value: unknown): string | undefined {

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import type { AgentContext } from '../../resources/agent-extensions/src/interface'
+import { messageOf } from '../../shared/values'
 import type { AgentArguments } from './arguments'
 import { Dialogs } from './dialogs'
 import type { AssistantMessage, ImageBlock, Message, UserMessage } from './messages'
@@ -179,7 +180,7 @@ export class Agent {
     } catch (error) {
       if (error instanceof Steered) return true
       if (run.signal.aborted) run.finish('aborted', ABORT_TEXT[this.engine])
-      else run.finish('error', error instanceof Error ? error.message : String(error))
+      else run.finish('error', messageOf(error))
       return false
     }
   }

@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { messageOf } from '../../shared/values'
 import type { Agent, Prompt } from './agent'
 import { compact } from './compaction'
 import { sessionHtml } from './export-html'
@@ -174,7 +175,7 @@ export async function answerCommand(agent: Agent, frame: Frame): Promise<Frame> 
     return {
       ...reply,
       success: false,
-      error: error instanceof Error ? error.message : String(error),
+      error: messageOf(error),
     }
   }
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
+import { messageOf } from '../../shared/values'
 import {
   type AssistantMessage,
   estimateTokens,
@@ -189,7 +190,7 @@ export class Run {
       this.signal.throwIfAborted()
       outcome = told ?? (await this.context.execute(call, this.signal, onProgress))
     } catch (error) {
-      const text = error instanceof Error ? error.message : String(error)
+      const text = messageOf(error)
       outcome = { text: this.signal.aborted ? 'Stopped by the user' : text, isError: true }
     }
     send('tool_execution_end', {

@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { isObject } from '../base/arguments'
+import { isRecord } from '../../shared/values'
 
 const RPC_DEFAULT_MAX_REASSEMBLED_BYTES = 64 * 1024 * 1024
 const RPC_DEFAULT_MAX_CHUNK_PAYLOAD_BYTES = 1024 * 1024
@@ -9,7 +9,7 @@ const RPC_MAX_CHUNK_ID_LENGTH = 128
 type JsonObject = Record<string, unknown>
 
 export function isRpcChunkFrame(value: unknown): value is JsonObject {
-  return isObject(value) && value.type === 'rpc_chunk'
+  return isRecord(value) && value.type === 'rpc_chunk'
 }
 
 interface ChunkMetadata {
@@ -92,7 +92,7 @@ export class RpcFrameDecoder {
     if (sequence.nextIndex < sequence.count) return undefined
 
     const value: unknown = JSON.parse(this.close(sequence))
-    if (!isObject(value)) throw new Error('reassembled frame is not an object')
+    if (!isRecord(value)) throw new Error('reassembled frame is not an object')
     return value
   }
 

@@ -1,5 +1,6 @@
 import { t, tEnglish } from '../../shared/i18n'
 import type { AgentEngineKind, CliRunResult } from '../../shared/types/agent'
+import { messageOf } from '../../shared/values'
 import { runProcess } from '../base/run-process'
 import {
   describeVellStartFailure,
@@ -59,7 +60,7 @@ export async function runVellCli(
     if (code === 0 && !problem) return { success: true, output: stdout + stderr }
     return failed(stdout, stderr, problem)
   } catch (error) {
-    return failed(error instanceof Error ? error.message : String(error))
+    return failed(messageOf(error))
   }
 }
 

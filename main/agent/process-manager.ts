@@ -13,6 +13,7 @@ import type {
   VellStartupPhase,
   VellStatus,
 } from '../../shared/types/agent'
+import { messageOf } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { awakeTimeout } from '../base/awake-timeout'
 import { followChild, spawnAgent, waitForExit } from './agent-child'
@@ -68,8 +69,6 @@ const OWN_EVENTS = new Set<unknown>([
 ])
 
 type AttemptOutcome = 'ready' | 'crashed' | 'timeout' | 'aborted'
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 function isFolder(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false

@@ -1,7 +1,7 @@
 import type { Writable } from 'node:stream'
 import { t } from '../../shared/i18n'
 import type { AgentEvent, AgentRpcResponse, StreamingTextSnapshot } from '../../shared/types/agent'
-import { isObject } from '../base/arguments'
+import { isRecord } from '../../shared/values'
 import { awakeTimeout } from '../base/awake-timeout'
 import { isRpcChunkFrame, RpcFrameDecoder } from './frame-decoder'
 import { StreamingTextTracker } from './streaming-text'
@@ -120,7 +120,7 @@ export class RpcProtocol {
     const value: unknown = JSON.parse(line)
     if (isRpcChunkFrame(value)) return this.rpcFrameDecoder.push(value) as AgentEvent | undefined
     if (this.rpcFrameDecoder.hasPending()) throw new Error('chunk sequence interrupted')
-    if (!isObject(value)) throw new Error('frame is not an object')
+    if (!isRecord(value)) throw new Error('frame is not an object')
     return value as AgentEvent
   }
 

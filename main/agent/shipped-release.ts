@@ -3,6 +3,7 @@ import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathsEqual } from '../../shared/paths'
+import { messageOf } from '../../shared/values'
 import { type AppLog, appLog } from '../base/app-log'
 import { isPathWithin } from '../sessions/session-roots'
 import { type BundledVellPackage, findBundledVellPackage } from './bundle-manifest'
@@ -138,7 +139,7 @@ export class VellPackageService {
         `Installed bundled ${VELL_AGENT_PACKAGE_NAME} ${release.version} into ${target}`,
       )
     } catch (error) {
-      this.error = error instanceof Error ? error.message : String(error)
+      this.error = messageOf(error)
       this.log.warn('vell', 'Could not install the bundled Vell package', error)
     }
     await rm(staging, { recursive: true, force: true }).catch(() => {})

@@ -1,5 +1,5 @@
 import type { AgentEvent, StreamingTextSnapshot } from '../../shared/types/agent'
-import { isObject } from '../base/arguments'
+import { isRecord } from '../../shared/values'
 
 const STREAMED_TEXT_FIELDS = new Map<unknown, keyof StreamingTextSnapshot>([
   ['text_delta', 'content'],
@@ -10,7 +10,7 @@ const EMPTY: StreamingTextSnapshot = { content: '', thinking: '' }
 
 function isAssistantMessageStart(event: AgentEvent): boolean {
   return (
-    event.type === 'message_start' && isObject(event.message) && event.message.role === 'assistant'
+    event.type === 'message_start' && isRecord(event.message) && event.message.role === 'assistant'
   )
 }
 
@@ -31,7 +31,7 @@ export class StreamingTextTracker {
       return
     }
     const delta = event.assistantMessageEvent
-    if (event.type !== 'message_update' || !isObject(delta)) return
+    if (event.type !== 'message_update' || !isRecord(delta)) return
     const field = STREAMED_TEXT_FIELDS.get(delta.type)
     if (!field) return
     const text = this.snapshotText[field]

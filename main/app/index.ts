@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { app, dialog } from 'electron'
+import { messageOf } from '../../shared/values'
 import { cleanupVellChildTempDir } from '../agent/child-temp'
 import { setVellExecutableOverride } from '../agent/cli'
 import { disableCwdExecutableSearch } from '../agent/run-environment'
@@ -39,7 +40,7 @@ process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
 function giveUp(error: unknown): void {
   appLog.error('app', 'Failed to start', error)
   appLog.flushSync()
-  dialog.showErrorBox(app.getName(), error instanceof Error ? error.message : String(error))
+  dialog.showErrorBox(app.getName(), messageOf(error))
   app.exit(1)
 }
 

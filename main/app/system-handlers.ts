@@ -3,7 +3,8 @@ import { resolve } from 'node:path'
 import { app, dialog, type OpenDialogOptions as NativeDialogOptions, shell } from 'electron'
 import { t } from '../../shared/i18n'
 import type { PathKind, SystemPathName } from '../../shared/types/system'
-import { check, isObject, isString } from '../base/arguments'
+import { isRecord } from '../../shared/values'
+import { check, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { activityStatsStore } from '../sessions/activity/activity-stats'
 import type { IpcContext } from './context'
@@ -27,7 +28,7 @@ function dialogProperties(
 }
 
 function dialogTextOptions(options: unknown): Pick<NativeDialogOptions, 'title' | 'filters'> {
-  if (!isObject(options)) return {}
+  if (!isRecord(options)) return {}
   const { title, filters } = options
   return {
     ...(isString(title) && { title }),
@@ -46,7 +47,7 @@ async function pathKind(path: unknown): Promise<PathKind> {
 
 export function registerSystemHandlers({ approvedAttachmentPaths }: IpcContext): void {
   handle('system:open-dialog', async (options) => {
-    const mode = isObject(options) && options.mode === 'either' ? 'either' : 'directory'
+    const mode = isRecord(options) && options.mode === 'either' ? 'either' : 'directory'
     const { canceled, filePaths } = await dialog.showOpenDialog({
       ...dialogTextOptions(options),
       properties: dialogProperties(mode),

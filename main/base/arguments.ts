@@ -1,8 +1,5 @@
 export const isString = (value: unknown): value is string => typeof value === 'string'
 
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 export const isOptionalString = (value: unknown): value is string | undefined =>
   value === undefined || isString(value)
 

@@ -1,5 +1,6 @@
 import type { BuiltinModel } from '../../shared/types/extensions'
-import { isObject, isString } from '../base/arguments'
+import { isRecord, messageOf } from '../../shared/values'
+import { isString } from '../base/arguments'
 import { runProcess } from '../base/run-process'
 
 const DUMP_TIMEOUT_MS = 20_000
@@ -54,7 +55,7 @@ export async function runCatalogDump(entry: string): Promise<{ success: boolean;
     const texts = truncated ? [problem] : [stderr, stdout, problem]
     return { success: false, output: texts.filter(Boolean).join('\n').trim() }
   } catch (error) {
-    return { success: false, output: error instanceof Error ? error.message : String(error) }
+    return { success: false, output: messageOf(error) }
   }
 }
 
@@ -66,7 +67,7 @@ export function parseCatalogDump(output: string): CatalogDump | undefined {
   } catch {
     return undefined
   }
-  if (!isObject(dump) || !Array.isArray(dump.providers)) return undefined
+  if (!isRecord(dump) || !Array.isArray(dump.providers)) return undefined
   return {
     generatedAt: Number.isFinite(dump.generatedAt) ? (dump.generatedAt as number) : null,
     providers: identified(dump.providers).map(({ id, models }) => ({
@@ -80,7 +81,7 @@ export function parseCatalogDump(output: string): CatalogDump | undefined {
 function identified(values: unknown): (Record<string, unknown> & { id: string })[] {
   const byId = new Map<string, Record<string, unknown> & { id: string }>()
   for (const value of Array.isArray(values) ? values : []) {
-    const id = isObject(value) && isString(value.id) ? value.id.trim() : ''
+    const id = isRecord(value) && isString(value.id) ? value.id.trim() : ''
     if (id && !byId.has(id)) byId.set(id, { ...value, id })
   }
   return [...byId.values()].sort((a, b) => a.id.localeCompare(b.id))

@@ -1,8 +1,9 @@
 import type { AgentEngineKind } from '../../shared/types/agent'
 import type { ConfiguredModel } from '../../shared/types/extensions'
+import { isRecord } from '../../shared/values'
 import { getVellCliForEngine } from '../agent/cli'
 import { runVellCli } from '../agent/one-shot'
-import { isObject, isString } from '../base/arguments'
+import { isString } from '../base/arguments'
 
 export const MODELS_CACHE_TTL_MS = 300_000
 const LIST_TIMEOUT_MS = 20_000
@@ -43,9 +44,9 @@ function parseModelListJson(text: string): ConfiguredModel[] {
   } catch {
     return []
   }
-  const entries = isObject(value) ? value.models : value
+  const entries = isRecord(value) ? value.models : value
   if (!Array.isArray(entries)) return []
-  return entries.filter(isObject).flatMap(({ provider, id }) => toModel(provider, id))
+  return entries.filter(isRecord).flatMap(({ provider, id }) => toModel(provider, id))
 }
 
 function parseModelListTable(text: string): ConfiguredModel[] {

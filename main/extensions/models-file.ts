@@ -10,7 +10,7 @@ import type {
   ModelsReadFailure,
   ModelsReadResult,
 } from '../../shared/types/extensions'
-import { isObject } from '../base/arguments'
+import { isRecord, messageOf } from '../../shared/values'
 import { writeStoreFile } from '../base/store-file'
 
 type ModelsFormat = 'json' | 'yaml'
@@ -27,8 +27,6 @@ const QOR_FILES = ['models.yml', 'models.yaml', 'models.json']
 /** It may hold keys. */
 const NEW_FILE_MODE = 0o600
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-
 export function resolveModelsFile(engine: AgentEngineKind, home: string): ModelsFileLocation {
   const dir = join(home, engine === 'qor' ? '.qor' : '.vell', 'agent')
   const name =
@@ -43,7 +41,7 @@ const modelsFileLocation = (engine: AgentEngineKind) =>
   resolveModelsFile(engine, process.env.HOME || process.env.USERPROFILE || '')
 
 export function isModelsConfig(value: unknown): value is ModelsConfig {
-  return isObject(value) && isObject(value.providers)
+  return isRecord(value) && isRecord(value.providers)
 }
 
 /** Fails for a text that is neither; what it holds is for the caller to judge. */
@@ -51,7 +49,7 @@ export function parseModelsFile(text: string, format: ModelsFormat): unknown {
   if (format === 'json') return JSON.parse(text)
   const value: unknown = parse(text)
   if (value === null) return { providers: {} }
-  return isObject(value) && value.providers === null ? { ...value, providers: {} } : value
+  return isRecord(value) && value.providers === null ? { ...value, providers: {} } : value
 }
 
 function serializeModelsFile(config: ModelsConfig, format: ModelsFormat): string {

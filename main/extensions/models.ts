@@ -1,4 +1,5 @@
 import type { AgentEngineKind } from '../../shared/types/agent'
+import { messageOf } from '../../shared/values'
 import { getConfiguredEngineKind } from '../agent/cli'
 import type { VellRpcManager } from '../agent/process-manager'
 import { check, isString } from '../base/arguments'
@@ -55,7 +56,7 @@ export function registerModelsConfigHandlers({
     try {
       await writeModelsConfigFile(config, engine)
     } catch (error) {
-      return { success: false, error: error instanceof Error ? error.message : String(error) }
+      return { success: false, error: messageOf(error) }
     }
     forgetConfiguredModels(engine)
     forgetBuiltinCatalog()

@@ -3,6 +3,7 @@ import { type ChangedPaths, countPorcelainFiles } from '../../shared/git-status'
 import { type Translate, t, tEnglish } from '../../shared/i18n'
 import type { GitConveyorStatus, LinkedRepoStatus, RepoSetMember } from '../../shared/types/git'
 import type { LinkedTaskMode, LinkedTaskRepo } from '../../shared/types/workspace'
+import { messageOf } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { listChangedPaths } from './changed-paths'
 import { inspectGitRepository } from './repository'
@@ -26,7 +27,7 @@ export function failureDetail(error: unknown, translate: Translate): string {
   if (error instanceof GitCommandError) {
     return describeGitFailure(error.args, error.stdout, error.stderr, translate)
   }
-  return error instanceof Error ? error.message : String(error)
+  return messageOf(error)
 }
 
 export async function checkoutForLinkedTask(

@@ -5,8 +5,9 @@ import { t } from '../../shared/i18n'
 import { pathGroupKey } from '../../shared/paths'
 import { describeRepoSetDraftProblem, repoSetDraftProblem } from '../../shared/repo-sets'
 import type { RepoFolder, RepoSet, RepoSetDraft, RepoSetMember } from '../../shared/types/git'
+import { isRecord } from '../../shared/values'
 import { appLog } from '../base/app-log'
-import { isObject, isString } from '../base/arguments'
+import { isString } from '../base/arguments'
 import { BackedUpFile } from '../base/backed-up-file'
 import { getGuiDataPath } from '../base/data-dir'
 import { inspectGitRepository } from './repository'
@@ -61,7 +62,7 @@ export async function resolveRepoSetDraft(draft: RepoSetDraft): Promise<RepoSetD
 
 function isRepoSetMember(value: unknown): value is RepoSetMember {
   return (
-    isObject(value) &&
+    isRecord(value) &&
     isString(value.name) &&
     isString(value.sourcePath) &&
     (value.role === 'main' || value.role === 'linked')
@@ -70,7 +71,7 @@ function isRepoSetMember(value: unknown): value is RepoSetMember {
 
 function isRepoSet(value: unknown): value is RepoSet {
   return (
-    isObject(value) &&
+    isRecord(value) &&
     isString(value.id) &&
     isString(value.name) &&
     typeof value.createdAt === 'number' &&
@@ -83,7 +84,7 @@ function isRepoSet(value: unknown): value is RepoSet {
 function parseRepoSets(text: string): RepoSet[] | undefined {
   try {
     const stored: unknown = JSON.parse(text)
-    if (isObject(stored) && Array.isArray(stored.sets)) return stored.sets.filter(isRepoSet)
+    if (isRecord(stored) && Array.isArray(stored.sets)) return stored.sets.filter(isRepoSet)
   } catch {
     // Not JSON: the backup may be.
   }

@@ -1,5 +1,5 @@
 import type { ArchivedSessionMap } from '../../shared/types/sessions'
-import { isObject } from '../base/arguments'
+import { isRecord } from '../../shared/values'
 import { getGuiDataPath } from '../base/data-dir'
 import { JsonFile } from '../base/json-file'
 
@@ -37,7 +37,7 @@ export class ArchivedSessionsManager {
 
   private load(): Promise<Map<string, number>> {
     this.loading ??= this.file
-      .read(isObject)
+      .read(isRecord)
       .then((stored) => new Map(Object.entries((stored ?? {}) as ArchivedSessionMap)))
     return this.loading
   }

@@ -1,4 +1,5 @@
-import { isRecord, type SessionRecord } from './session-records'
+import { isRecord } from '../../shared/values'
+import type { SessionRecord } from './session-records'
 
 export interface HistoryMeta {
   title: string

@@ -1,5 +1,5 @@
 import type { SessionHistoryPage } from '../../shared/types/sessions'
-import { isRecord } from './session-records'
+import { isRecord } from '../../shared/values'
 
 // An agent message may carry megabytes. What crosses the bridge is bounded here;
 // anything of another shape passes as it is.

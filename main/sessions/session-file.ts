@@ -1,9 +1,9 @@
 import { type FileHandle, stat } from 'node:fs/promises'
 import type { SessionContentState } from '../../shared/types/sessions'
+import { isRecord } from '../../shared/values'
 import { readLines } from './read-lines'
 import {
   isContentRecord,
-  isRecord,
   parseLine,
   type SessionRecord,
   sessionHeaderFromLine,

@@ -2,9 +2,10 @@ import { t } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
 import type { AgentMessagesData, AgentSessionState } from '../../shared/types/agent'
 import type { ForkPoint } from '../../shared/types/sessions'
+import { isRecord } from '../../shared/values'
 import { getConfiguredEngineKind } from '../agent/cli'
 import type { VellRpcManager } from '../agent/process-manager'
-import { check, isObject, isOptionalString, isString } from '../base/arguments'
+import { check, isOptionalString, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { loadAppSettings } from '../settings/app-settings'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
@@ -61,7 +62,7 @@ function registerTabHandlers(manager: WorkspaceManager, tabs: SessionTabs): void
   handle('session:new', () => tabs.createNew())
   handle('session:launch-task', (options) => {
     const isComplete =
-      isObject(options) &&
+      isRecord(options) &&
       isString(options.workspaceId) &&
       isString(options.prompt) &&
       options.prompt.trim() !== ''

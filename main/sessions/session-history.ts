@@ -3,10 +3,10 @@ import { dialog } from 'electron'
 import { t } from '../../shared/i18n'
 import type { AgentMessage, AgentSessionState } from '../../shared/types/agent'
 import type { DialogResult } from '../../shared/types/system'
+import { isRecord } from '../../shared/values'
 import { sessionHistoryToMarkdown } from './history-markdown'
 import { readSessionEntries } from './session-file'
 import { sessionIdOf } from './session-folders'
-import { isRecord } from './session-records'
 
 const MAX_HISTORY_SESSION_BYTES = 128 * 1024 * 1024
 const MAX_NAME_CHARS = 80

@@ -1,6 +1,8 @@
 // The lines of a session file. The agents write them; we only read, and cheap
 // substring tests go before every parse, since files run to many megabytes.
 
+import { isRecord } from '../../shared/values'
+
 export type SessionRecord = Record<string, unknown>
 
 export interface SessionHeader {
@@ -24,9 +26,6 @@ export const SESSION_INFO_MARKER = '"session_info"'
 export const PLANNING_PREAMBLE_OPENING = 'You are in read-only planning mode.'
 export const PLANNING_PREAMBLE_SENTINEL = 'User request:'
 export const MAX_PREVIEW_CHARS = 120
-
-export const isRecord = (value: unknown): value is SessionRecord =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Undefined for a line that is not JSON. */
 export function parseLine(line: string): unknown {

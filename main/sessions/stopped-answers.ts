@@ -1,5 +1,6 @@
+import { isRecord } from '../../shared/values'
 import { readLines } from './read-lines'
-import { isRecord, parseLine, type SessionRecord } from './session-records'
+import { parseLine, type SessionRecord } from './session-records'
 
 // The Qorvell agent leaves answers that the user stopped out of the messages it
 // reports, but keeps them in its session file. They are put back from there.

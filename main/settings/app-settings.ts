@@ -3,8 +3,9 @@ import { availableLanguages } from '../../shared/i18n'
 import { DEFAULT_SETTINGS, normalizeStoredSettings } from '../../shared/settings'
 import { shortcutProblem } from '../../shared/shortcuts'
 import type { AppSettings } from '../../shared/types/settings'
+import { isRecord } from '../../shared/values'
 import { appLog } from '../base/app-log'
-import { check, isObject } from '../base/arguments'
+import { check } from '../base/arguments'
 import { getGuiDataPath } from '../base/data-dir'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
 import { isPseudoLanguageEnabled } from './language'
@@ -22,7 +23,7 @@ async function readStored(): Promise<Record<string, unknown> | null> {
     throw error
   }
   const stored: unknown = JSON.parse(text)
-  if (!isObject(stored)) throw new Error(`${SETTINGS_FILE_NAME} holds no settings`)
+  if (!isRecord(stored)) throw new Error(`${SETTINGS_FILE_NAME} holds no settings`)
   return stored
 }
 
@@ -38,7 +39,7 @@ export async function loadAppSettings(workspacePath?: string): Promise<AppSettin
 }
 
 function checkShortcuts(shortcuts: unknown): void {
-  check(isObject(shortcuts), 'Invalid keyboard shortcuts')
+  check(isRecord(shortcuts), 'Invalid keyboard shortcuts')
   const problem = shortcutProblem(shortcuts, process.platform)
   check(!problem, `Invalid keyboard shortcut: ${problem?.action} (${problem?.kind})`)
 }

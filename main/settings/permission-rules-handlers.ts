@@ -3,6 +3,7 @@ import { dialog } from 'electron'
 import { t } from '../../shared/i18n'
 import { PERMISSION_RULES_FILE_NAME } from '../../shared/permission-rules'
 import type { Workspace } from '../../shared/types/workspace'
+import { messageOf } from '../../shared/values'
 import { check, isOptionalString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { writeStoreFile } from '../base/store-file'
@@ -26,7 +27,7 @@ import { workspaceTrustStore } from './workspace-trust'
 
 const failure = (error: unknown) => ({
   ok: false as const,
-  error: error instanceof Error ? error.message : String(error),
+  error: messageOf(error),
 })
 
 function checkScope(scope: unknown): void {

@@ -8,6 +8,7 @@ import {
   WORKSPACE_RULES_DIR_NAME,
 } from '../../shared/permission-rules'
 import type { PermissionRule, WorkspaceRulesStatus } from '../../shared/types/permissions'
+import { messageOf } from '../../shared/values'
 import { getGuiDataPath } from '../base/data-dir'
 import { writeStoreFile } from '../base/store-file'
 import { resolveInsideWorkspace } from '../files/confinement'
@@ -93,7 +94,7 @@ async function loadRulesFile(path: string): Promise<RulesFileEntry | undefined> 
   try {
     entry = { mtimeMs, rules: parseRules(await readFile(path, 'utf8')) }
   } catch (reason) {
-    const error = reason instanceof Error ? reason.message : String(reason)
+    const error = messageOf(reason)
     console.warn(`[vell-desktop] invalid permission rules file ${path}: ${error}`)
     entry = { mtimeMs, rules: [], error }
   }

@@ -1,6 +1,7 @@
 import type { PermissionMode } from '../../shared/types/permissions'
 import type { EngineSetting } from '../../shared/types/settings'
-import { check, isObject } from '../base/arguments'
+import { isRecord } from '../../shared/values'
+import { check } from '../base/arguments'
 import { handle } from '../base/handle'
 import { loadAppSettings, saveAppSettings } from './app-settings'
 import { applyLanguageSetting, getI18nEnvironment } from './language'
@@ -26,7 +27,7 @@ export function registerSettingsHandlers(effects: SettingsEffects): void {
 
   handle('settings:get-all', load)
   handle('settings:save', async (partial) => {
-    check(isObject(partial), 'settings must be an object')
+    check(isRecord(partial), 'settings must be an object')
     await saveAppSettings(partial)
     if ('runOnStartup' in partial) await effects.applyRunOnStartup(Boolean(partial.runOnStartup))
     if ('minimizeToTrayOnClose' in partial) {

@@ -1,7 +1,8 @@
 import { type Translate, t } from '../../shared/i18n'
 import { SEED_NAMES, SYNTAX_KEYS, TOKEN_NAMES } from '../../shared/themes/tokens'
 import type { ThemeFile } from '../../shared/types/themes'
-import { isObject, isString } from '../base/arguments'
+import { isRecord } from '../../shared/values'
+import { isString } from '../base/arguments'
 
 const THEME_SCHEMA_V1 = 'vell-theme/v1'
 const MAX_THEME_NAME_LENGTH = 64
@@ -38,7 +39,7 @@ function requireColorMap<Key extends string>(
   label: string,
   translate: Translate,
 ): Partial<Record<Key, string>> {
-  if (!isObject(data)) {
+  if (!isRecord(data)) {
     throw new ThemeValidationError(translate('errors.theme.mustBeObject', { label }))
   }
   const colors: Partial<Record<Key, string>> = {}
@@ -68,7 +69,7 @@ function requireSeeds(data: unknown, translate: Translate): ThemeFile['seeds'] {
 
 /** The theme with the known fields alone; the first fault ends it with a text for the user. */
 export function validateThemeFile(data: unknown, translate: Translate = t): ThemeFile {
-  if (!isObject(data)) throw new ThemeValidationError(translate('errors.theme.mustBeJsonObject'))
+  if (!isRecord(data)) throw new ThemeValidationError(translate('errors.theme.mustBeJsonObject'))
   if (data.$schema !== THEME_SCHEMA_V1) {
     throw new ThemeValidationError(
       translate('errors.theme.unsupportedSchema', { expected: THEME_SCHEMA_V1 }),

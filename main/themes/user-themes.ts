@@ -3,6 +3,7 @@ import { basename, join } from 'node:path'
 import { tEnglish } from '../../shared/i18n'
 import { BUILTIN_THEME_IDS } from '../../shared/themes/builtin-themes'
 import type { ThemeEntry, ThemeList } from '../../shared/types/themes'
+import { messageOf } from '../../shared/values'
 import { getGuiDataPath } from '../base/data-dir'
 import { validateThemeFile } from './theme-file'
 
@@ -11,7 +12,6 @@ const THEME_FILE_EXT = '.json'
 
 export const themesDir = (): string => getGuiDataPath(THEMES_DIR_NAME)
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 const isBuiltinId = (id: string) => BUILTIN_THEME_IDS.some((builtin) => builtin === id)
 
 async function readTheme(folder: string, fileName: string): Promise<ThemeEntry> {

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
 import { t } from '../../shared/i18n'
 import type { PromptOptions, VellStatus } from '../../shared/types/agent'
+import { isRecord } from '../../shared/values'
 import { detectVellInstallations, getConfiguredEngineKind } from '../agent/cli'
 import { getAgentInstallInfo } from '../agent/install-info'
 import type { VellRpcManager } from '../agent/process-manager'
-import { check, isObject, isString } from '../base/arguments'
+import { check, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { loadAppSettings } from '../settings/app-settings'
 import { applySettings, validateStartOptions } from './start-options'
@@ -80,12 +81,12 @@ export function registerVellHandlers({ workspaceManager, getActiveVell }: AgentH
     getAgentInstallInfo(folderOrHome(workspaceManager.getActiveWorkspace()?.path)),
   )
   handle('vell:detect-installations', (options) => ({
-    installations: detectVellInstallations(isObject(options) && options.force === true),
+    installations: detectVellInstallations(isRecord(options) && options.force === true),
   }))
 
   handle('vell:prompt', (message, options) => {
     check(isString(message), 'message must be a string')
-    const { images, streamingBehavior }: PromptOptions = isObject(options) ? options : {}
+    const { images, streamingBehavior }: PromptOptions = isRecord(options) ? options : {}
     return getActiveVell().sendCommand({
       type: 'prompt',
       message,

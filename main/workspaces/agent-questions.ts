@@ -3,8 +3,9 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Broadcast } from '../../shared/bridge/contract'
 import type { AskUserAnswer, AskUserRequest } from '../../shared/types/agent'
+import { isRecord } from '../../shared/values'
 import { appLog } from '../base/app-log'
-import { check, isObject, isOptionalString, isString, isStringArray } from '../base/arguments'
+import { check, isOptionalString, isString, isStringArray } from '../base/arguments'
 import { getGuiDataPath } from '../base/data-dir'
 import { handle } from '../base/handle'
 import { writeStoreFile } from '../base/store-file'
@@ -147,7 +148,7 @@ export function registerAskUserHandlers({ broadcast }: { broadcast: Broadcast })
   const report = () => ({ requests: channel.list() })
   handle('ask-user:list', report)
   handle('ask-user:answer', (answer) => {
-    check(isObject(answer), 'answer must be an object')
+    check(isRecord(answer), 'answer must be an object')
     const { id, selected, other } = answer
     check(isString(id), 'id must be a string')
     check(other === null || isOptionalString(other), 'other must be a string or null')

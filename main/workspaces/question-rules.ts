@@ -1,5 +1,6 @@
 import type { AskUserAnswer, AskUserOption, AskUserRequest } from '../../shared/types/agent'
-import { isObject, isString, isStringArray } from '../base/arguments'
+import { isRecord } from '../../shared/values'
+import { isString, isStringArray } from '../base/arguments'
 
 const MIN_OPTIONS = 2
 const MAX_OPTIONS = 6
@@ -19,7 +20,7 @@ const trimmed = (value: unknown) => (isString(value) ? value.trim() : '')
 const sameLabel = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
 function normalizeOption(value: unknown): AskUserOption | null {
-  if (!isObject(value)) return null
+  if (!isRecord(value)) return null
   const label = shorten(trimmed(value.label), MAX_LABEL)
   const description = shorten(trimmed(value.description), MAX_DESCRIPTION)
   if (!label) return null
@@ -52,7 +53,7 @@ export function parseAskUserRequest(text: string): AskUserRequest | null {
   } catch {
     return null
   }
-  if (!isObject(value) || !isString(value.id) || !value.id) return null
+  if (!isRecord(value) || !isString(value.id) || !value.id) return null
   const question = shorten(trimmed(value.question), MAX_QUESTION)
   if (!question || !Array.isArray(value.options)) return null
   const options = normalizeOptions(value.options)

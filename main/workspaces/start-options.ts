@@ -3,12 +3,12 @@ import { dirname, join } from 'node:path'
 import type { AgentEngineKind, VellStartOptions } from '../../shared/types/agent'
 import type { PermissionMode } from '../../shared/types/permissions'
 import type { AppSettings } from '../../shared/types/settings'
+import { isRecord } from '../../shared/values'
 import { getConfiguredEngineKind } from '../agent/cli'
 import { agentExtensionPath } from '../agent/resources'
 import { appLog } from '../base/app-log'
 import {
   check,
-  isObject,
   isOptionalBoolean,
   isOptionalString,
   isOptionalStringArray,
@@ -22,7 +22,7 @@ const TEXT_FIELDS = ['cwd', 'model', 'provider', 'sessionPath', 'forkSessionPath
 /** What the page may choose of a start; the rest is ours. */
 export function validateStartOptions(value: unknown): VellStartOptions {
   if (value === undefined || value === null) return {}
-  check(isObject(value), 'Start options must be an object')
+  check(isRecord(value), 'Start options must be an object')
   const { noSession, continueSession, args, env } = value
   const options: VellStartOptions = {}
   for (const field of TEXT_FIELDS) {
@@ -33,7 +33,7 @@ export function validateStartOptions(value: unknown): VellStartOptions {
   check(isOptionalBoolean(noSession), 'noSession must be a boolean')
   check(isOptionalBoolean(continueSession), 'continueSession must be a boolean')
   check(isOptionalStringArray(args), 'args must be a string array')
-  check(env === undefined || isObject(env), 'env must be an object')
+  check(env === undefined || isRecord(env), 'env must be an object')
   if (noSession) options.noSession = true
   if (continueSession !== undefined) options.continueSession = continueSession
   if (args) options.args = args

@@ -1,5 +1,6 @@
 import type { Workspace } from '../../shared/types/workspace'
-import { isObject, isString } from '../base/arguments'
+import { isRecord } from '../../shared/values'
+import { isString } from '../base/arguments'
 import { BackedUpFile } from '../base/backed-up-file'
 
 export interface WorkspaceState {
@@ -9,11 +10,11 @@ export interface WorkspaceState {
 
 function isWorkspace(record: unknown): record is Workspace {
   return (
-    isObject(record) &&
+    isRecord(record) &&
     isString(record.id) &&
     isString(record.path) &&
     (record.kind !== 'repoSet' ||
-      (isObject(record.linkedTask) && Array.isArray(record.linkedTask.repos)))
+      (isRecord(record.linkedTask) && Array.isArray(record.linkedTask.repos)))
   )
 }
 
@@ -24,7 +25,7 @@ function parseWorkspaceState(text: string): WorkspaceState | undefined {
   } catch {
     return undefined
   }
-  if (!isObject(value) || !Array.isArray(value.workspaces)) return undefined
+  if (!isRecord(value) || !Array.isArray(value.workspaces)) return undefined
   return {
     workspaces: value.workspaces
       .filter(isWorkspace)

@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs'
 import { t } from '../../shared/i18n'
 import type { AppSettings } from '../../shared/types/settings'
 import type { CreateTabOptions, Workspace } from '../../shared/types/workspace'
+import { isRecord } from '../../shared/values'
 import { appLog } from '../base/app-log'
-import { check, isObject, isOptionalBoolean, isOptionalString, isString } from '../base/arguments'
+import { check, isOptionalBoolean, isOptionalString, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { isWithinSessionRoots } from '../sessions/session-roots'
 import { loadAppSettings } from '../settings/app-settings'
@@ -29,7 +30,7 @@ function requireText(value: unknown, name: string): asserts value is string {
 
 export function validateWorkspaceTabOptions(value: unknown): CreateTabOptions {
   if (value === undefined || value === null) return {}
-  check(isObject(value), 'Tab options must be an object')
+  check(isRecord(value), 'Tab options must be an object')
   const labels = {
     name: 'tab name',
     sourceWorkspaceId: 'sourceWorkspaceId',

@@ -1,4 +1,5 @@
 import { t } from '../../shared/i18n'
+import { isRecord } from '../../shared/values'
 import { splitClaudeCliMarkers } from './claude-cli-markers'
 import type { ChatImageAttachment, ChatMessage, ChatToolCall } from './types'
 
@@ -10,10 +11,6 @@ let fallbackIds = 0
 
 export function generateFallbackId(): string {
   return `msg-${Date.now()}-${++fallbackIds}`
-}
-
-export function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** A message of the agent, from an event or a stored session, as the chat keeps it. */

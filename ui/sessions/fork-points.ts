@@ -1,5 +1,5 @@
 import type { ForkPoint } from '../../shared/types/sessions'
-import { isRecord } from '../chat/agent-message'
+import { isRecord } from '../../shared/values'
 import type { ChatMessage } from '../chat/types'
 import { userWords } from '../composer/planning-prompt'
 

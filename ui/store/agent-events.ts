@@ -6,7 +6,8 @@ import type {
   StatusChangeEvent,
   VellStatus,
 } from '../../shared/types/agent'
-import { isRecord, parseAgentMessage, stripAnsi } from '../chat/agent-message'
+import { isRecord } from '../../shared/values'
+import { parseAgentMessage, stripAnsi } from '../chat/agent-message'
 import { t } from '../i18n'
 import { applyQorLifecycle, applyQorProgress } from '../subagents/tasks'
 import { latestPromptAwaitsRun, noteAgentRun } from './agent-runs'

@@ -1,9 +1,9 @@
 import type { AgentModelRef } from '../../shared/types/agent'
 import type { PermissionMode } from '../../shared/types/permissions'
-import { isRecord } from '../chat/agent-message'
+import { isRecord, messageOf } from '../../shared/values'
 import { t } from '../i18n'
 import { addNotice } from './chat'
-import { expectSuccess, messageOf } from './failures'
+import { expectSuccess } from './failures'
 import { whileInWorkspace } from './navigation'
 import type { Slice } from './store'
 

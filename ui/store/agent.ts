@@ -6,7 +6,7 @@ import type {
   VellStatus,
 } from '../../shared/types/agent'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
-import { messageOf } from './failures'
+import { messageOf } from '../../shared/values'
 import { whileInWorkspace } from './navigation'
 import type { AppStore, Slice } from './store'
 import { isSwitchRequested, requestSwitch } from './switch-session'

@@ -4,13 +4,14 @@ import {
   reportsNoAgentRun,
   reportsPromptOutcome,
 } from '../../shared/prompt-outcome'
+import { messageOf } from '../../shared/values'
 import { type ComposedPrompt, draftOfPrompt, splitAttachedFiles } from '../composer/compose-prompt'
 import { buildPlanningPrompt } from '../composer/planning-prompt'
 import { t } from '../i18n'
 import { sessionIdOfFile } from '../sessions/session-id'
 import { notePromptSent } from './agent-runs'
 import { addNotice, idleTurnState } from './chat'
-import { expectSuccess, messageOf } from './failures'
+import { expectSuccess } from './failures'
 import { generateId } from './ids'
 import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
 import { isBetweenSessions, isMainMoving, whileInWorkspace } from './navigation'

@@ -1,8 +1,5 @@
+import { messageOf } from '../../shared/values'
 import { t } from '../i18n'
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
-}
 
 /** What a failed request tells the user: its message without the bridge's own words. */
 export function formatIpcError(error: unknown): string {

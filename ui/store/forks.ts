@@ -1,11 +1,11 @@
 import type { ForkPoint } from '../../shared/types/sessions'
+import { messageOf } from '../../shared/values'
 import type { ChatMessage } from '../chat/types'
 import { stripInjectedPreamble } from '../composer/planning-prompt'
 import { t } from '../i18n'
 import { forkPointForUserMessage, normalizeForkMessages } from '../sessions/fork-points'
 import { buildLineageTree, type SessionLineageNode } from '../sessions/lineage'
 import { addNotice } from './chat'
-import { messageOf } from './failures'
 import type { Slice } from './store'
 
 const EDITED_TITLE_MAX_CHARS = 24

@@ -4,9 +4,9 @@ import type {
   ModelsFileInfo,
   ModelsReadResult,
 } from '../../shared/types/extensions'
+import { messageOf } from '../../shared/values'
 import { t } from '../i18n'
 import { mergeModelsConfig, validateModelsConfig } from '../models/models-config'
-import { messageOf } from './failures'
 import { createStaleGuard } from './stale-guard'
 import type { AppStore, Slice } from './store'
 

@@ -5,8 +5,8 @@ import type {
   PackageUpdate,
   SkillInfo,
 } from '../../shared/types/extensions'
+import { messageOf } from '../../shared/values'
 import { t } from '../i18n'
-import { messageOf } from './failures'
 import { createStaleGuard } from './stale-guard'
 import type { Slice } from './store'
 

@@ -6,9 +6,9 @@ import type {
   SessionListEntry,
   SessionTagMap,
 } from '../../shared/types/sessions'
+import { messageOf } from '../../shared/values'
 import { t } from '../i18n'
 import { addNotice } from './chat'
-import { messageOf } from './failures'
 import type { Slice } from './store'
 
 /** Tags, archive marks and deletion; a session goes by its file's name without the extension. */

@@ -1,7 +1,8 @@
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
+import { messageOf } from '../../shared/values'
 import { t } from '../i18n'
 import { addNotice, idleTurnState } from './chat'
-import { inBackground, messageOf, refusalOf } from './failures'
+import { inBackground, refusalOf } from './failures'
 import {
   arriveAtSession,
   beginNavigation,

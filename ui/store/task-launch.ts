@@ -1,6 +1,6 @@
+import { messageOf } from '../../shared/values'
 import { t } from '../i18n'
 import { addNotice } from './chat'
-import { messageOf } from './failures'
 import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
 import { scheduleSessionListRefresh } from './session-list'
 import { agentOfNewRuntime } from './session-tabs'

@@ -1,4 +1,5 @@
-import { extractTextContent, isRecord } from '../chat/agent-message'
+import { isRecord } from '../../shared/values'
+import { extractTextContent } from '../chat/agent-message'
 import { settleRunningToolCall } from '../chat/running-tool-calls'
 import {
   applySubagentToolEvent,

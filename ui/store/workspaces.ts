@@ -1,10 +1,10 @@
 import { pathsEqual } from '../../shared/paths'
 import type { LinkedTaskOptions } from '../../shared/types/git'
 import type { Workspace } from '../../shared/types/workspace'
+import { messageOf } from '../../shared/values'
 import { EMPTY_COMPOSER_DRAFT } from '../composer/compose-prompt'
 import { t } from '../i18n'
 import { addNotice } from './chat'
-import { messageOf } from './failures'
 import {
   moveProjectTab,
   projectTabs,

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
+import { isRecord } from '../../../shared/values'
 import { getConfiguredEngineKind } from '../../agent/cli'
-import { isObject, isString } from '../../base/arguments'
+import { isString } from '../../base/arguments'
 import { parseModelsFile, resolveModelsFile } from '../../extensions/models-file'
 
 const modelsFileOf = (path: string) =>
@@ -18,13 +19,13 @@ export async function readModelNames(modelsPath?: string): Promise<[id: string, 
   } catch {
     return []
   }
-  if (!isObject(config) || !isObject(config.providers)) return []
+  if (!isRecord(config) || !isRecord(config.providers)) return []
   return Object.values(config.providers)
     .flatMap((provider) =>
-      isObject(provider) && Array.isArray(provider.models) ? provider.models : [],
+      isRecord(provider) && Array.isArray(provider.models) ? provider.models : [],
     )
     .flatMap((model) =>
-      isObject(model) && isString(model.id) && isString(model.name) && model.name
+      isRecord(model) && isString(model.id) && isString(model.name) && model.name
         ? [[model.id, model.name]]
         : [],
     )

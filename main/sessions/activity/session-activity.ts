@@ -1,5 +1,6 @@
 import type { TokenUsage } from '../../../shared/types/sessions'
-import { isRecord, parseLine, type SessionRecord } from '../session-records'
+import { isRecord } from '../../../shared/values'
+import { parseLine, type SessionRecord } from '../session-records'
 import { localDayKey } from './days'
 
 /** One local day of one session. */

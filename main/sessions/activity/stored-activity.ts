@@ -1,4 +1,5 @@
-import { isObject, isString } from '../../base/arguments'
+import { isRecord } from '../../../shared/values'
+import { isString } from '../../base/arguments'
 import { type ActivityDays, addTokens, noTokens } from './session-activity'
 
 export const STORE_VERSION = 2
@@ -20,10 +21,10 @@ export interface StoredActivity {
 type ActivityFile = Record<string, unknown> & { sessions: Record<string, unknown> }
 
 export const isActivityFile = (value: unknown): value is ActivityFile =>
-  isObject(value) && isObject(value.sessions)
+  isRecord(value) && isRecord(value.sessions)
 
 const isEntry = (value: unknown): value is SessionActivityEntry =>
-  isObject(value) && isObject(value.days) && Object.values(value.days).every(isObject)
+  isRecord(value) && isRecord(value.days) && Object.values(value.days).every(isRecord)
 
 /** Earlier versions counted fewer kinds of tokens. */
 function upgraded(entry: SessionActivityEntry): SessionActivityEntry {
@@ -46,7 +47,7 @@ export function activityFromFile(file: ActivityFile | undefined): StoredActivity
   for (const [sessionId, entry] of Object.entries(file?.sessions ?? {})) {
     if (isEntry(entry)) sessions.set(sessionId, isUpgraded ? upgraded(entry) : entry)
   }
-  const names = Object.entries(isObject(file?.modelNames) ? file.modelNames : {})
+  const names = Object.entries(isRecord(file?.modelNames) ? file.modelNames : {})
   const modelNames = new Map(names.filter((name): name is [string, string] => isString(name[1])))
   return { sessions, modelNames, isUpgraded }
 }

@@ -1,12 +1,13 @@
 import type { NoteInput } from '../../../shared/types/sessions'
-import { check, isObject, isString, parseStringArray } from '../../base/arguments'
+import { isRecord } from '../../../shared/values'
+import { check, isString, parseStringArray } from '../../base/arguments'
 import { handle } from '../../base/handle'
 import type { NotesManager } from './notes'
 
 const TEXT_FIELDS = ['title', 'body', 'scope'] as const
 
 function parseNote(value: unknown, name: string): Partial<NoteInput> {
-  check(isObject(value), `${name} must be an object`)
+  check(isRecord(value), `${name} must be an object`)
   const fields: Partial<NoteInput> = {}
   for (const field of TEXT_FIELDS) {
     const text = value[field]
@@ -19,7 +20,7 @@ function parseNote(value: unknown, name: string): Partial<NoteInput> {
 }
 
 function parseNewNote(value: unknown): NoteInput {
-  check(isObject(value), 'note must be an object')
+  check(isRecord(value), 'note must be an object')
   // A new note lacks nothing: what is missing has the wrong type.
   const { title = null, body = null, scope = null, tags = null } = value
   return parseNote({ title, body, scope, tags }, 'note') as NoteInput

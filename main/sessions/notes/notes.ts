@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { t } from '../../../shared/i18n'
 import type { Note, NoteInput } from '../../../shared/types/sessions'
-import { isObject, isString, isStringArray } from '../../base/arguments'
+import { isRecord } from '../../../shared/values'
+import { isString, isStringArray } from '../../base/arguments'
 import { getGuiDataPath } from '../../base/data-dir'
 import { JsonFile } from '../../base/json-file'
 import { normalizeTags } from '../tags/tag-names'
@@ -91,11 +92,11 @@ export class NotesManager {
 }
 
 function isNotesFile(value: unknown): value is { notes: Note[] } {
-  return isObject(value) && Array.isArray(value.notes) && value.notes.every(isNote)
+  return isRecord(value) && Array.isArray(value.notes) && value.notes.every(isNote)
 }
 
 const isNote = (value: unknown): boolean =>
-  isObject(value) &&
+  isRecord(value) &&
   [value.id, value.title, value.body, value.scope].every(isString) &&
   isStringArray(value.tags)
 

@@ -1,5 +1,6 @@
 import type { AutoTagCandidate, AutoTagMap } from '../../../shared/types/sessions'
-import { isObject, isString } from '../../base/arguments'
+import { isRecord } from '../../../shared/values'
+import { isString } from '../../base/arguments'
 import { JsonFile } from '../../base/json-file'
 import { readFirstUserMessage } from '../session-metadata'
 import { stripInjectedPreamble } from '../session-records'
@@ -18,7 +19,7 @@ export async function deriveAutoTag(sessionFilePath: string): Promise<string | n
 }
 
 function fromFile(stored: Record<string, unknown> = {}): AutoTagStore {
-  const tags = Object.entries(isObject(stored.tags) ? stored.tags : {})
+  const tags = Object.entries(isRecord(stored.tags) ? stored.tags : {})
   return {
     tags: new Map(tags.filter((entry): entry is [string, string] => isString(entry[1]))),
     processed: new Set(Array.isArray(stored.processed) ? stored.processed.filter(isString) : []),
@@ -70,7 +71,7 @@ export class AutoTags {
   }
 
   private load(): Promise<AutoTagStore> {
-    this.loading ??= this.file.read(isObject).then(fromFile)
+    this.loading ??= this.file.read(isRecord).then(fromFile)
     return this.loading
   }
 

@@ -1,5 +1,6 @@
 import type { AutoTagCandidate, AutoTagMap, SessionTagMap } from '../../../shared/types/sessions'
-import { isObject, isStringArray } from '../../base/arguments'
+import { isRecord } from '../../../shared/values'
+import { isStringArray } from '../../base/arguments'
 import { getGuiDataPath } from '../../base/data-dir'
 import { JsonFile } from '../../base/json-file'
 import { AutoTags } from './auto-tags'
@@ -86,7 +87,7 @@ export class SessionTagManager {
   }
 
   private load(): Promise<TagLists> {
-    this.loading ??= this.file.read(isObject).then((stored = {}) => {
+    this.loading ??= this.file.read(isRecord).then((stored = {}) => {
       const lists = Object.entries(stored).filter(
         (entry): entry is [string, string[]] => isStringArray(entry[1]) && entry[1].length > 0,
       )

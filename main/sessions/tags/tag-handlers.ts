@@ -1,5 +1,6 @@
 import type { AutoTagCandidate } from '../../../shared/types/sessions'
-import { check, isObject, isString, parseStringArray } from '../../base/arguments'
+import { isRecord } from '../../../shared/values'
+import { check, isString, parseStringArray } from '../../base/arguments'
 import { handle } from '../../base/handle'
 import { SESSION_FILE_EXTENSION } from '../session-folders'
 import { isWithinSessionRoots } from '../session-roots'
@@ -10,7 +11,7 @@ function checkId(sessionId: unknown): asserts sessionId is string {
 }
 
 const isCandidate = (value: unknown): value is AutoTagCandidate =>
-  isObject(value) &&
+  isRecord(value) &&
   isString(value.sessionId) &&
   isString(value.path) &&
   value.path.endsWith(SESSION_FILE_EXTENSION) &&

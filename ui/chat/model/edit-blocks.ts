@@ -1,4 +1,4 @@
-import { isRecord } from '../agent-message'
+import { isRecord } from '../../../shared/values'
 import { parseArguments } from './tool-vocabulary'
 
 /** One replacement of an edit call. */

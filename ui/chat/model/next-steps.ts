@@ -1,4 +1,4 @@
-import { isRecord } from '../agent-message'
+import { isRecord } from '../../../shared/values'
 import type { ChatMessage, ChatToolCall } from '../types'
 import { derived } from './derived'
 import { parseJson, shorten } from './tool-vocabulary'

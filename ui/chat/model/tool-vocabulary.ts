@@ -1,5 +1,5 @@
 import type { TextKey, Translate } from '../../../shared/i18n'
-import { isRecord } from '../agent-message'
+import { isRecord } from '../../../shared/values'
 
 export type ToolKind = 'run' | 'search' | 'fetch' | 'edit' | 'write' | 'list' | 'read'
 type TargetKind = Exclude<ToolKind, 'run'>

@@ -1,0 +1,7 @@
+// For values whose type nothing vouches for.
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const messageOf = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error)

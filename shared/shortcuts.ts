@@ -139,10 +139,9 @@ export function shortcutProblem(
 export function normalizeKeyboardShortcuts(value: unknown): KeyboardShortcuts {
   const shortcuts = { ...DEFAULT_KEYBOARD_SHORTCUTS }
   if (!isRecord(value)) return shortcuts
-  const stored = value as Record<string, unknown>
   for (const action of SHORTCUT_ACTIONS) {
-    if (stored[action] === null) shortcuts[action] = null
-    else shortcuts[action] = parseShortcut(stored[action])?.join('+') ?? shortcuts[action]
+    if (value[action] === null) shortcuts[action] = null
+    else shortcuts[action] = parseShortcut(value[action])?.join('+') ?? shortcuts[action]
   }
   return shortcuts
 }

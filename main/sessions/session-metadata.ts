@@ -1,4 +1,6 @@
 import { open } from 'node:fs/promises'
+import { stripInjectedPreamble } from '../../shared/planning-prompt'
+import { sessionPreview } from '../../shared/session-preview'
 import type { SessionContentState } from '../../shared/types/sessions'
 import { findLatestName } from './latest-name'
 import { inspectSessionContent, readBytes, streamFirstUserMessage } from './session-file'
@@ -10,8 +12,6 @@ import {
   type SessionHeader,
   sessionHeaderFromLine,
   sessionInfoNameFromLine,
-  sessionPreview,
-  stripInjectedPreamble,
   titleNameFromLine,
   userMessageText,
 } from './session-records'

@@ -23,10 +23,6 @@ export const CUSTOM_ENTRY_TYPE = 'custom'
 export const QOR_SESSION_EXIT_CUSTOM_TYPE = 'session_exit'
 export const SESSION_INFO_MARKER = '"session_info"'
 
-export const PLANNING_PREAMBLE_OPENING = 'You are in read-only planning mode.'
-export const PLANNING_PREAMBLE_SENTINEL = 'User request:'
-export const MAX_PREVIEW_CHARS = 120
-
 /** Undefined for a line that is not JSON. */
 export function parseLine(line: string): unknown {
   try {
@@ -91,23 +87,6 @@ export function isContentRecord(value: unknown): boolean {
   if (!isRecord(value) || typeof value.type !== 'string') return true
   if (value.type === CUSTOM_ENTRY_TYPE) return value.customType !== QOR_SESSION_EXIT_CUSTOM_TYPE
   return !METADATA_ENTRY_TYPES.has(value.type)
-}
-
-/** The user's own words out of a prompt that was wrapped for plan mode. */
-export function stripInjectedPreamble(text: string): string {
-  if (!text.startsWith(PLANNING_PREAMBLE_OPENING)) return text
-  const at = text.indexOf(PLANNING_PREAMBLE_SENTINEL)
-  if (at < 0) return text
-  return text.slice(at + PLANNING_PREAMBLE_SENTINEL.length).trim() || text
-}
-
-export function sessionPreview(text: string): string | null {
-  const flat = text.replace(/\s+/g, ' ').trim()
-  if (!flat) return null
-  // Enough UTF-16 units for the characters that we keep, and one more.
-  const characters = [...flat.slice(0, (MAX_PREVIEW_CHARS + 1) * 2)]
-  if (characters.length <= MAX_PREVIEW_CHARS) return flat
-  return `${characters.slice(0, MAX_PREVIEW_CHARS).join('')}…`
 }
 
 /** The records of a text, in order; lines that are no JSON object are passed over. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { buildPlanningPrompt } from '../../shared/planning-prompt'
 import type { ChatMessage } from '../chat/types'
-import { buildPlanningPrompt } from '../composer/planning-prompt'
 import { forkPointForUserMessage } from './fork-points'
 import { buildLineageTree } from './lineage'
 

@@ -1,3 +1,4 @@
+import { buildPlanningPrompt } from '../../shared/planning-prompt'
 import {
   promptRanWithoutAgent,
   promptRefusal,
@@ -6,7 +7,6 @@ import {
 } from '../../shared/prompt-outcome'
 import { messageOf } from '../../shared/values'
 import { type ComposedPrompt, draftOfPrompt, splitAttachedFiles } from '../composer/compose-prompt'
-import { buildPlanningPrompt } from '../composer/planning-prompt'
 import { t } from '../i18n'
 import { sessionIdOfFile } from '../sessions/session-id'
 import { notePromptSent } from './agent-runs'

@@ -1,7 +1,8 @@
+import { stripInjectedPreamble } from '../../shared/planning-prompt'
+import { sessionPreview, truncateTitle } from '../../shared/session-preview'
 import type { ForkPoint } from '../../shared/types/sessions'
 import { messageOf } from '../../shared/values'
 import type { ChatMessage } from '../chat/types'
-import { stripInjectedPreamble } from '../composer/planning-prompt'
 import { t } from '../i18n'
 import { forkPointForUserMessage, normalizeForkMessages } from '../sessions/fork-points'
 import { buildLineageTree, type SessionLineageNode } from '../sessions/lineage'
@@ -9,7 +10,6 @@ import { addNotice } from './chat'
 import type { Slice } from './store'
 
 const EDITED_TITLE_MAX_CHARS = 24
-const MAX_PREVIEW_CHARS = 120
 
 /** What stops the answer that the shown session is still writing. */
 export type SessionChange = 'fork' | 'clone' | 'changeFolder' | 'permissionMode'
@@ -117,15 +117,4 @@ function sessionTitleForFork(
 ): string | null {
   const firstPrompt = messages.find(({ role }) => role === 'user')?.content ?? ''
   return sessionName?.trim() || sessionPreview(stripInjectedPreamble(firstPrompt))
-}
-
-export function sessionPreview(text: string): string | null {
-  const line = text.replace(/\s+/g, ' ').trim()
-  return line ? truncateTitle(line, MAX_PREVIEW_CHARS) : null
-}
-
-/** Counted in code points, so that no character is cut in half. */
-function truncateTitle(text: string, limit: number): string {
-  const characters = [...text]
-  return characters.length > limit ? `${characters.slice(0, limit).join('')}…` : text
 }

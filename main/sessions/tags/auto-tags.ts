@@ -1,9 +1,9 @@
+import { stripInjectedPreamble } from '../../../shared/planning-prompt'
 import type { AutoTagCandidate, AutoTagMap } from '../../../shared/types/sessions'
 import { isRecord } from '../../../shared/values'
 import { isString } from '../../base/arguments'
 import { JsonFile } from '../../base/json-file'
 import { readFirstUserMessage } from '../session-metadata'
-import { stripInjectedPreamble } from '../session-records'
 import { extractKeyword } from './keyword'
 import { isValidTag, normalizeTag } from './tag-names'
 

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { SubagentTask } from '../../../shared/types/workflows'
 import { formatSubagentDuration, formatSubagentTokens, wholeSeconds } from '../../subagents/format'
-import { stripSubagentTasks, subagentStatusLines } from './subagent-summary'
+import { stripSubagentTasks } from '../../subagents/tasks'
+import { subagentStatusLines } from './subagent-status-lines'
 import { turnActivity } from './turn-activity'
 
 test.each([

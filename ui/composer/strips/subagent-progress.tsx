@@ -1,3 +1,4 @@
+import { stripSubagentTasks, summarizeSubagentTasks } from '../../subagents/tasks'
 import './subagent-progress.css'
 import { Bot, ChevronDown, ChevronRight, LoaderCircle } from 'lucide-react'
 import { type MouseEvent, useEffect, useMemo, useState } from 'react'
@@ -5,7 +6,7 @@ import { isOffered } from '../../frame/offered'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { SubagentTaskRow } from '../../subagents/subagent-task-row'
-import { stripSubagentTasks, subagentStatusLines, summarizeSubagentTasks } from './subagent-summary'
+import { subagentStatusLines } from './subagent-status-lines'
 
 const HIDE_DELAY_MS = 1200
 

@@ -1,6 +1,7 @@
 import './copy-button.css'
 import { Check, Copy } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
 
 const FEEDBACK_MS = 1500
@@ -13,11 +14,9 @@ export function CopyButton({ text, className = '' }: { text: string; className?:
 
   const label = t(copied ? 'common.copied' : 'common.copy')
   return (
-    <button
-      type="button"
-      className={`icon copy-button ${className}`}
+    <IconButton
+      className={`copy-button ${className}`}
       title={label}
-      aria-label={label}
       onClick={(event) => {
         event.stopPropagation()
         // Without the right to write, the text simply isn't copied.
@@ -27,6 +26,6 @@ export function CopyButton({ text, className = '' }: { text: string; className?:
       }}
     >
       {copied ? <Check /> : <Copy />}
-    </button>
+    </IconButton>
   )
 }

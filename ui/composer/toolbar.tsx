@@ -1,5 +1,6 @@
 import { CornerDownLeft, Paperclip, Search, Square, StickyNote } from 'lucide-react'
 import { messageOf } from '../../shared/values'
+import { IconButton } from '../controls/icon-button'
 import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
@@ -50,36 +51,26 @@ export function ComposerToolbar({
   return (
     <div className="composer-toolbar">
       <ComposerPermissionMenu value={permissionMode} onChange={setPermissionMode} />
-      <button
-        type="button"
-        className="icon"
-        title={t('common.attachFile')}
-        aria-label={t('common.attachFile')}
-        onClick={pickFiles}
-      >
+      <IconButton title={t('common.attachFile')} onClick={pickFiles}>
         <Paperclip />
-      </button>
+      </IconButton>
       {isOffered('note-picker') && (
-        <button
-          type="button"
-          className="icon"
+        <IconButton
           title={t('chat.insertNote.titleWithShortcut')}
-          aria-label={t('chat.insertNote.ariaLabel')}
+          label={t('chat.insertNote.ariaLabel')}
           onClick={() => setNotePickerOpen(true)}
         >
           <StickyNote />
-        </button>
+        </IconButton>
       )}
       {isOffered('pane:fileSearch') && (
-        <button
-          type="button"
-          className="icon"
+        <IconButton
           title={t('chat.searchWorkspace.titleWithShortcut')}
-          aria-label={t('chat.searchWorkspace.ariaLabel')}
+          label={t('chat.searchWorkspace.ariaLabel')}
           onClick={toggleFileSearch}
         >
           <Search />
-        </button>
+        </IconButton>
       )}
       <span className="composer-toolbar-space" />
       {/* Opening the list may start the agent, and it stays open meanwhile. */}

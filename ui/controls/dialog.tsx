@@ -2,6 +2,7 @@ import './dialog.css'
 import { EyeOff, X } from 'lucide-react'
 import { type ReactNode, useId, useRef } from 'react'
 import { useTranslation } from '../i18n'
+import { IconButton } from './icon-button'
 import { keepTabInside, useModalFocus } from './modal-focus'
 
 /** Covers the window. Hidden, it keeps all that was typed into it. */
@@ -63,25 +64,13 @@ export function DialogBox({
       <header>
         <h2 id={headingId}>{heading}</h2>
         {hide && (
-          <button
-            type="button"
-            className="icon"
-            title={hide.title}
-            aria-label={hide.title}
-            onClick={hide.run}
-          >
+          <IconButton title={hide.title} onClick={hide.run}>
             <EyeOff />
-          </button>
+          </IconButton>
         )}
-        <button
-          type="button"
-          className="icon"
-          title={t('common.cancel')}
-          aria-label={t('common.cancel')}
-          onClick={onCancel}
-        >
+        <IconButton title={t('common.cancel')} onClick={onCancel}>
           <X />
-        </button>
+        </IconButton>
       </header>
       <div className="dialog-body">
         <PromptBody text={body} />

@@ -2,6 +2,7 @@ import './banners.css'
 import { CircleArrowUp, X } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { TeamPackageStatus } from '../../shared/types/teams'
+import { IconButton } from '../controls/icon-button'
 import { RichText, useTranslation } from '../i18n'
 import { useTeamPackage } from '../status/use-team-package'
 import { useAppStore } from '../store'
@@ -29,15 +30,9 @@ function Banner({
         <CircleArrowUp />
         <p>{children}</p>
         {button}
-        <button
-          type="button"
-          className="icon"
-          title={t('common.dismiss')}
-          aria-label={dismissLabel}
-          onClick={onDismiss}
-        >
+        <IconButton title={t('common.dismiss')} label={dismissLabel} onClick={onDismiss}>
           <X />
-        </button>
+        </IconButton>
       </div>
       {error && (
         <p className="banner-error" role="alert">

@@ -1,6 +1,7 @@
 import { CircleAlert, X } from 'lucide-react'
 import { useEffect } from 'react'
 import type { ExtensionUiRequest } from '../../shared/types/agent'
+import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
 
 const NOTIFY_TOAST_TIMEOUT_MS = 5000
@@ -22,15 +23,9 @@ export function NotifyToast({
     <div className={`card notify-toast ${tone}`} role="status">
       <CircleAlert />
       <p>{message ?? t('chat.extensionUi.notificationFallback')}</p>
-      <button
-        type="button"
-        className="icon"
-        title={t('common.dismiss')}
-        aria-label={t('common.dismiss')}
-        onClick={onDismiss}
-      >
+      <IconButton title={t('common.dismiss')} onClick={onDismiss}>
         <X />
-      </button>
+      </IconButton>
     </div>
   )
 }

@@ -1,5 +1,6 @@
 import { Code, Eye } from 'lucide-react'
 import { useState } from 'react'
+import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { CopyButton } from '../copy-button'
 import { LineNumberedCode } from './line-numbered-code'
@@ -23,17 +24,14 @@ export function SvgBlock({ raw }: { raw: string }) {
     <div className="markdown-svg">
       <div className="markdown-svg-bar">
         {views.map(({ source, label, icon }) => (
-          <button
+          <IconButton
             key={label}
-            type="button"
-            className="icon"
             title={label}
-            aria-label={label}
             aria-pressed={source === showsSource}
             onClick={() => setShowsSource(source)}
           >
             {icon}
-          </button>
+          </IconButton>
         ))}
         <CopyButton text={raw} />
       </div>

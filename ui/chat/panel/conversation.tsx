@@ -1,5 +1,6 @@
 import { ChevronDown } from 'lucide-react'
 import { memo, useEffect, useMemo, useState } from 'react'
+import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { useFrameState } from '../../store/frame-state'
@@ -55,16 +56,14 @@ export function Conversation({
         )}
       </div>
       {!isAtBottom && !isLoading && (
-        <button
-          type="button"
-          className="icon chat-to-bottom"
+        <IconButton
+          className="chat-to-bottom"
           style={{ bottom: bottomPad + 12 }}
           title={t('chat.scrollToBottom')}
-          aria-label={t('chat.scrollToBottom')}
           onClick={scrollToBottom}
         >
           <ChevronDown />
-        </button>
+        </IconButton>
       )}
     </>
   )

@@ -1,4 +1,5 @@
 import { X } from 'lucide-react'
+import { IconButton } from '../../controls/icon-button'
 import { ResizeHandle } from '../../controls/resize-handle'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
@@ -47,15 +48,13 @@ export function SidePanel({
             style={{ width: fileTreeOnly ? undefined : filePaneWidth }}
           >
             {fileTreeOnly && (
-              <button
-                type="button"
-                className="icon chat-side-close"
+              <IconButton
+                className="chat-side-close"
                 title={t('chat.closeFileTree')}
-                aria-label={t('chat.closeFileTree')}
                 onClick={close}
               >
                 <X />
-              </button>
+              </IconButton>
             )}
             <FileTree />
           </div>

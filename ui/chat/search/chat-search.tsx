@@ -1,6 +1,7 @@
 import './search.css'
-import { ChevronDown, ChevronUp, type LucideIcon, X } from 'lucide-react'
+import { ChevronDown, ChevronUp, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { isImeComposing } from '../../shortcuts'
 import { useFrameState } from '../../store/frame-state'
@@ -87,44 +88,23 @@ export function ChatSearch({
       <span className="chat-search-count" aria-live="polite">
         {query && `${matches.length === 0 ? 0 : current + 1}/${matches.length}`}
       </span>
-      <SearchIconButton
-        icon={ChevronUp}
+      <IconButton
         title={t('chat.search.previousMatch')}
         disabled={matches.length === 0}
         onClick={() => step(-1)}
-      />
-      <SearchIconButton
-        icon={ChevronDown}
+      >
+        <ChevronUp />
+      </IconButton>
+      <IconButton
         title={t('chat.search.nextMatch')}
         disabled={matches.length === 0}
         onClick={() => step(1)}
-      />
-      <SearchIconButton icon={X} title={t('chat.search.closeWithShortcut')} onClick={onClose} />
+      >
+        <ChevronDown />
+      </IconButton>
+      <IconButton title={t('chat.search.closeWithShortcut')} onClick={onClose}>
+        <X />
+      </IconButton>
     </search>
-  )
-}
-
-export function SearchIconButton({
-  icon: Icon,
-  onClick,
-  title,
-  disabled,
-}: {
-  icon: LucideIcon
-  onClick: () => void
-  title: string
-  disabled?: boolean
-}) {
-  return (
-    <button
-      type="button"
-      className="icon"
-      title={title}
-      aria-label={title}
-      disabled={disabled}
-      onClick={onClick}
-    >
-      <Icon />
-    </button>
   )
 }

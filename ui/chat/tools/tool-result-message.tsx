@@ -1,6 +1,7 @@
 import './tools.css'
 import { ChevronDown, ChevronRight, ChevronUp } from 'lucide-react'
 import { useState } from 'react'
+import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { CopyButton } from '../copy-button'
 import { getCodeEditorLanguageName } from '../markdown/code-language'
@@ -38,15 +39,13 @@ export function ToolResultMessage({ message }: { message: PreparedMessage }) {
         <CopyButton text={content} className="chat-tool-copy" />
         {!isExpandable && <div className="chat-tool-head">{firstLine}</div>}
         {isExpandable && isExpanded && isCode && (
-          <button
-            type="button"
-            className="icon chat-result-collapse"
+          <IconButton
+            className="chat-result-collapse"
             title={t('common.collapse')}
-            aria-label={t('common.collapse')}
             onClick={collapse}
           >
             <ChevronUp />
-          </button>
+          </IconButton>
         )}
         {isExpandable && !(isExpanded && isCode) && (
           <button

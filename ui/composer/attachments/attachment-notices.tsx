@@ -1,4 +1,5 @@
 import { TriangleAlert, X } from 'lucide-react'
+import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 
@@ -14,14 +15,9 @@ export function AttachmentNotices() {
         <div role="alert" className="notice warning composer-attach-error">
           <TriangleAlert />
           <p>{error.message}</p>
-          <button
-            type="button"
-            className="icon"
-            aria-label={t('common.close')}
-            onClick={() => setError(null)}
-          >
+          <IconButton title={t('common.close')} onClick={() => setError(null)}>
             <X />
-          </button>
+          </IconButton>
         </div>
       )}
       {isReading && (

@@ -1,5 +1,6 @@
 import './send-queue-list.css'
 import { ListOrdered, Paperclip, Pencil, SendHorizontal, X } from 'lucide-react'
+import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import type { QueuedPrompt } from '../../store/send-queue'
 
@@ -52,24 +53,12 @@ export function SendQueueList({
               <SendHorizontal />
               {t('chat.sendQueue.sendNow')}
             </button>
-            <button
-              type="button"
-              className="icon"
-              title={t('chat.sendQueue.edit')}
-              aria-label={t('chat.sendQueue.edit')}
-              onClick={() => onEdit(prompt)}
-            >
+            <IconButton title={t('chat.sendQueue.edit')} onClick={() => onEdit(prompt)}>
               <Pencil />
-            </button>
-            <button
-              type="button"
-              className="icon"
-              title={t('common.remove')}
-              aria-label={t('common.remove')}
-              onClick={() => onRemove(prompt)}
-            >
+            </IconButton>
+            <IconButton title={t('common.remove')} onClick={() => onRemove(prompt)}>
               <X />
-            </button>
+            </IconButton>
           </li>
         ))}
       </ol>

@@ -49,7 +49,7 @@ function splitSides(names: string): [string, string] | null {
 }
 
 /** The one path that both sides of a diff header name. */
-export function sameSidePath(names: string): string | null {
+function sameSidePath(names: string): string | null {
   const [old, next] = splitSides(names) ?? ['', '']
   if (!old.startsWith(GIT_DIFF_OLD_SIDE) || !next.startsWith(GIT_DIFF_NEW_SIDE)) return null
   const path = old.slice(GIT_DIFF_OLD_SIDE.length)

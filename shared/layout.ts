@@ -1,14 +1,11 @@
 import type { ChatWidth } from './types/settings'
 
 export const DEFAULT_SIDEBAR_WIDTH = 320
-export const MIN_SIDEBAR_WIDTH = 240
-export const MAX_SIDEBAR_WIDTH = 560
+const MIN_SIDEBAR_WIDTH = 240
+const MAX_SIDEBAR_WIDTH = 560
 
 export const CHAT_WIDTHS = ['normal', 'full'] as const satisfies readonly ChatWidth[]
 export const DEFAULT_CHAT_WIDTH: ChatWidth = 'normal'
-
-export const isChatWidth = (value: unknown): value is ChatWidth =>
-  CHAT_WIDTHS.includes(value as ChatWidth)
 
 export function clampSidebarWidth(value: unknown): number {
   if (typeof value !== 'number' || !Number.isFinite(value)) return DEFAULT_SIDEBAR_WIDTH

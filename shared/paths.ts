@@ -1,7 +1,7 @@
 type PlatformHost = { vellDesktop?: { system?: { platform?: string } } }
 
 /** The platform name: from the bridge in the page, from the process elsewhere. */
-export function currentPlatform(): string {
+function currentPlatform(): string {
   const bridged = (globalThis as PlatformHost).vellDesktop?.system?.platform
   return bridged ?? (typeof process === 'undefined' ? 'linux' : process.platform)
 }

@@ -1,6 +1,6 @@
 import type { AgentEngineKind, AgentEvent } from './types/agent'
 
-export const AGENT_ENGINE_KINDS: readonly AgentEngineKind[] = ['vell', 'qor']
+const AGENT_ENGINE_KINDS: readonly AgentEngineKind[] = ['vell', 'qor']
 
 export function isAgentEngineKind(value: unknown): value is AgentEngineKind {
   return AGENT_ENGINE_KINDS.some((kind) => kind === value)

@@ -1,7 +1,7 @@
 import { t } from './i18n'
 import type { RepoSetMember } from './types/git'
 
-export const MIN_REPO_SET_MEMBERS = 2
+const MIN_REPO_SET_MEMBERS = 2
 
 export type RepoSetDraftProblem =
   | {

@@ -13,18 +13,18 @@ import type {
 } from './types/settings'
 import { VOICE_MODEL_IDS } from './voice-models'
 
-export const ENGINE_SETTINGS = ['auto', 'vell', 'qor'] as const satisfies readonly EngineSetting[]
+const ENGINE_SETTINGS = ['auto', 'vell', 'qor'] as const satisfies readonly EngineSetting[]
 export const PERMISSION_MODES = [
   'plan-readonly',
   'ask-edits',
   'ask-commands',
   'trusted',
 ] as const satisfies readonly PermissionMode[]
-export const VOICE_PRECISIONS = ['int8', 'fp16'] as const satisfies readonly VoicePrecision[]
-export const VOICE_DEVICES = ['auto', 'cpu', 'gpu'] as const satisfies readonly VoiceDevice[]
-export const SKILL_GROUP_NAME_MAX_LENGTH = 60
+const VOICE_PRECISIONS = ['int8', 'fp16'] as const satisfies readonly VoicePrecision[]
+const VOICE_DEVICES = ['auto', 'cpu', 'gpu'] as const satisfies readonly VoiceDevice[]
+const SKILL_GROUP_NAME_MAX_LENGTH = 60
 
-export const DEFAULT_COUNCIL_CONFIG: CouncilConfig = {
+const DEFAULT_COUNCIL_CONFIG: CouncilConfig = {
   enabled: false,
   members: { vell: true, claude: true, codex: true },
   consensusMode: 'debate',
@@ -79,7 +79,7 @@ export const DEFAULT_SETTINGS: AppSettings = {
 const oneOf = <T>(values: readonly T[], value: unknown, fallback: T): T =>
   values.includes(value as T) ? (value as T) : fallback
 
-export function cleanSkillGroupName(name: string): string | null {
+function cleanSkillGroupName(name: string): string | null {
   return name.trim().slice(0, SKILL_GROUP_NAME_MAX_LENGTH).trim() || null
 }
 

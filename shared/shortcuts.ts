@@ -1,8 +1,8 @@
 import type { KeyboardShortcuts, ShortcutAction } from './types/settings'
 import { isRecord } from './values'
 
-export const MODIFIERS = ['Mod', 'Ctrl', 'Meta', 'Alt', 'Shift'] as const
-export type Modifier = (typeof MODIFIERS)[number]
+const MODIFIERS = ['Mod', 'Ctrl', 'Meta', 'Alt', 'Shift'] as const
+type Modifier = (typeof MODIFIERS)[number]
 
 /** The character of each key that is stored under a name. */
 export const KEY_CHARACTERS: Record<string, string> = {
@@ -48,7 +48,7 @@ export const DEFAULT_KEYBOARD_SHORTCUTS: KeyboardShortcuts = {
 export const SHORTCUT_ACTIONS = Object.keys(DEFAULT_KEYBOARD_SHORTCUTS) as ShortcutAction[]
 
 /** Taken by the application menu and the editors. */
-export const RESERVED_SHORTCUTS = [
+const RESERVED_SHORTCUTS = [
   'Mod+Shift+N',
   'Mod+O',
   'Mod+Q',
@@ -99,7 +99,7 @@ export function resolvedParts(binding: unknown, platform: string): string[] | nu
 }
 
 /** For valid bindings. */
-export const resolvedShortcut = (binding: string, platform: string): string =>
+const resolvedShortcut = (binding: string, platform: string): string =>
   resolvedParts(binding, platform)?.join('+') ?? binding
 
 const ACCELERATOR_MODIFIERS: Record<string, string> = {

@@ -1,10 +1,8 @@
-import { pathToFileURL } from 'node:url'
-
 /**
  * Files reach the page from secure origins that exist only here, since a browser gives a page
  * from `file:` neither modules nor workers. The path stays whole, so both forms map one to one.
  */
-export const PAGE_ORIGIN = 'https://page.invalid'
+const PAGE_ORIGIN = 'https://page.invalid'
 const GUEST_DOMAIN = 'preview.invalid'
 
 const slug = (partition: string) => partition.toLowerCase().replace(/[^a-z0-9]+/g, '-') || 'default'
@@ -23,5 +21,3 @@ export const toAppUrl = (url: string): string =>
 /** The address as the browser knows it. */
 export const toBrowserUrl = (url: string, origin = PAGE_ORIGIN): string =>
   url.startsWith('file:///') ? origin + url.slice('file://'.length) : url
-
-export const pageAddressOf = (path: string): string => toBrowserUrl(pathToFileURL(path).href)

@@ -17,7 +17,7 @@ export function bootLanguageFrom(stored: string | null | undefined): string {
     : DEFAULT_LANGUAGE
 }
 
-export function readBootLanguage(): string {
+function readBootLanguage(): string {
   try {
     return bootLanguageFrom(localStorage.getItem(BOOT_LANGUAGE_STORAGE_KEY))
   } catch {
@@ -25,7 +25,7 @@ export function readBootLanguage(): string {
   }
 }
 
-export function rememberBootLanguage(code: string): void {
+function rememberBootLanguage(code: string): void {
   try {
     localStorage.setItem(BOOT_LANGUAGE_STORAGE_KEY, code)
   } catch {
@@ -33,7 +33,7 @@ export function rememberBootLanguage(code: string): void {
   }
 }
 
-export function showLanguage(code: string): void {
+function showLanguage(code: string): void {
   if (code !== i18n.language) void i18n.changeLanguage(code)
   document.documentElement.lang = code
 }
@@ -47,7 +47,7 @@ let pending: Promise<I18nEnvironment> | undefined
 
 export const loadedI18nEnvironment = (): I18nEnvironment | undefined => environment
 
-export function loadI18nEnvironment(): Promise<I18nEnvironment> {
+function loadI18nEnvironment(): Promise<I18nEnvironment> {
   pending ??= window.vellDesktop.i18n.getEnvironment().then(
     (answer) => {
       environment = answer
@@ -74,11 +74,11 @@ export interface LanguageOption {
   label: string
 }
 
-export function languageNativeName(code: string): string {
+function languageNativeName(code: string): string {
   return t('language.nativeName', { lng: code })
 }
 
-export function languageNameInInterface(code: string): string | undefined {
+function languageNameInInterface(code: string): string | undefined {
   try {
     const names = new Intl.DisplayNames(i18n.language, { type: 'language', fallback: 'none' })
     return names.of(code)

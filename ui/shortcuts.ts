@@ -27,7 +27,7 @@ export function isImeComposing(event: Pick<KeyPress, 'isComposing' | 'keyCode'>)
 }
 
 /** Letters and digits by their place on the keyboard, whatever its layout. */
-export function eventKey({ code, key }: Pick<KeyPress, 'code' | 'key'>): string {
+function eventKey({ code, key }: Pick<KeyPress, 'code' | 'key'>): string {
   const position = /^(?:Key([A-Z])|Digit([0-9]))$/.exec(code)
   if (position) return (position[1] ?? position[2]) as string
   if (KEY_PATTERN.test(code)) return code

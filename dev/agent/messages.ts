@@ -2,7 +2,7 @@ export interface TextBlock {
   type: 'text'
   text: string
 }
-export interface ThinkingBlock {
+interface ThinkingBlock {
   type: 'thinking'
   thinking: string
 }
@@ -24,7 +24,7 @@ export interface UserMessage {
   timestamp: number
 }
 
-export interface Usage {
+interface Usage {
   input: number
   output: number
   cacheRead: number
@@ -53,7 +53,7 @@ export interface ToolResultMessage {
 }
 
 /** Stands in the agent's memory for the messages that a compaction took out. */
-export interface SummaryMessage {
+interface SummaryMessage {
   role: 'compactionSummary'
   summary: string
   timestamp: number

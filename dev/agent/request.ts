@@ -20,7 +20,7 @@ export function readRequest(prompt: string): Request {
 }
 
 /** Names what a diff does by the files it touches. */
-export function commitSubject(prompt: string): string {
+function commitSubject(prompt: string): string {
   const sections = prompt.split(/^diff --git /m).slice(1)
   const names = sections.map((section) => /^\S+ b\/(.+)$/m.exec(section)?.[1] ?? 'files')
   const every = (mark: RegExp) => sections.length > 0 && sections.every((one) => mark.test(one))

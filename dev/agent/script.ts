@@ -7,10 +7,10 @@ import type { ToolCall, ToolOutcome } from './run'
 import { exitWhenWritten, type Frame, frameLines } from './wire'
 
 /** Waits for a while, for a file to be there, or for ever. */
-export type Wait = { wait: number | { file: string } | 'forever' }
+type Wait = { wait: number | { file: string } | 'forever' }
 
 /** One step of the work on a prompt. */
-export type RunStep =
+type RunStep =
   | Wait
   | { say: string }
   | { think: string }
@@ -18,14 +18,14 @@ export type RunStep =
   | { fail: string }
   | OutputStep
 
-export interface ScriptedCall {
+interface ScriptedCall {
   name: string
   arguments?: Record<string, unknown>
   /** Without an outcome the real tool runs. */
   outcome?: ToolOutcome
 }
 
-export type OutputStep =
+type OutputStep =
   | { send: Frame }
   | { raw: string }
   | { rawBase64: string }

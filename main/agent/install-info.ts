@@ -6,11 +6,8 @@ import { runVellCli } from './one-shot'
 const AGENT_INFO_PROBE_TIMEOUT_MS = 10_000
 const AGENT_INFO_CACHE_TTL_MS = 60_000
 
-export const extractVersionLine = (output: string): string | null =>
+const extractVersionLine = (output: string): string | null =>
   output.trim().split('\n')[0]!.trim() || null
-
-export const countPathEntries = (pathEnv: string, isWindows: boolean): number =>
-  pathEnv.split(isWindows ? ';' : ':').filter(Boolean).length
 
 function buildAgentInstallInfo(
   cli: VellCli,

@@ -15,7 +15,7 @@ export function agentResourcesDirs(): string[] {
   return [...new Set(dirs)]
 }
 
-export function agentResourcesDir(): string {
+function agentResourcesDir(): string {
   const dirs = agentResourcesDirs()
   return dirs.find((dir) => existsSync(dir)) ?? dirs[0]!
 }

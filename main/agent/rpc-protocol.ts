@@ -18,7 +18,7 @@ export interface AgentRpcCommand {
   [field: string]: unknown
 }
 
-export class RpcTimeoutError extends Error {
+class RpcTimeoutError extends Error {
   override readonly name = 'RpcTimeoutError'
 
   constructor(

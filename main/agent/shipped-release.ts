@@ -20,8 +20,6 @@ import {
 } from './install-layout'
 import { agentResourcesDirs } from './resources'
 
-export { agentResourcePath, agentResourcesDir, agentResourcesDirs } from './resources'
-
 const MAX_ARCHIVE_BYTES = 512 * 1024 * 1024
 const STAGING_PREFIX = '.staging-'
 const BACKUP_PREFIX = '.backup-'

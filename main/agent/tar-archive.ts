@@ -16,7 +16,7 @@ export interface TarEntry {
   data?: Buffer
 }
 
-export class TarArchiveError extends Error {
+class TarArchiveError extends Error {
   override name = 'TarArchiveError'
 }
 

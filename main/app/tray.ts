@@ -11,8 +11,7 @@ export interface TrayDeps {
   onHintShown(): void
 }
 
-export const trayIsSupported = (platform: string): boolean =>
-  platform === 'win32' || platform === 'linux'
+const trayIsSupported = (platform: string): boolean => platform === 'win32' || platform === 'linux'
 
 export const shouldHideToTray = (state: {
   isQuitting: boolean

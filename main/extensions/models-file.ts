@@ -98,7 +98,7 @@ export async function writeModelsConfigFile(
   await writeStoreFile(target, serializeModelsFile(config, format), { mode })
 }
 
-export function describeModelsReadFailure(
+function describeModelsReadFailure(
   file: string,
   failure: ModelsReadFailure,
   translate: Translate = t,

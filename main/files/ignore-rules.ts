@@ -51,7 +51,7 @@ const WIN32_PROFILE_IGNORED: ReadonlySet<string> = new Set([
 ])
 const WORKSPACE_ROOT_DEPTH = 0
 
-export const isIgnoredDirName = (name: string): boolean => IGNORED_DIRS.has(name)
+const isIgnoredDirName = (name: string): boolean => IGNORED_DIRS.has(name)
 
 export function isIgnoredHomeRootDirName(
   name: string,

@@ -3,10 +3,10 @@ import { readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { gitValue } from './run-git'
 
-export const GIT_HEAD_CHANGE_DEBOUNCE_MS = 300
-export const HEAD_FILE_NAME = 'HEAD'
-export const PACKED_REFS_FILE_NAME = 'packed-refs'
-export const LOCAL_BRANCHES_DIR = join('refs', 'heads')
+const GIT_HEAD_CHANGE_DEBOUNCE_MS = 300
+const HEAD_FILE_NAME = 'HEAD'
+const PACKED_REFS_FILE_NAME = 'packed-refs'
+const LOCAL_BRANCHES_DIR = join('refs', 'heads')
 
 function watchFolder(path: string, onEvent: (name: string | null) => void): FSWatcher[] {
   try {

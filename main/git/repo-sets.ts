@@ -28,7 +28,7 @@ export async function inspectRepoFolder(path: string): Promise<RepoFolder> {
   }
 }
 
-export function validateRepoSetDraft(draft: RepoSetDraft): RepoSetDraft {
+function validateRepoSetDraft(draft: RepoSetDraft): RepoSetDraft {
   const name = draft.name.trim()
   const members = draft.members.map((member) => ({ ...member, name: member.name.trim() }))
   const problem = repoSetDraftProblem(name, members)
@@ -45,7 +45,7 @@ export function validateRepoSetDraft(draft: RepoSetDraft): RepoSetDraft {
 }
 
 /** The draft with each folder resolved to its working tree; no repository may be in it twice. */
-export async function resolveRepoSetDraft(draft: RepoSetDraft): Promise<RepoSetDraft> {
+async function resolveRepoSetDraft(draft: RepoSetDraft): Promise<RepoSetDraft> {
   const checked = validateRepoSetDraft(draft)
   const repositories = new Set<string>()
   const members: RepoSetMember[] = []

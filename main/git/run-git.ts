@@ -2,17 +2,16 @@ import { type Translate, t } from '../../shared/i18n'
 import { type RunOptions, runProcess } from '../base/run-process'
 
 /** What git prints is parsed, so it must not follow the user's language. */
-export const GIT_LOCALE_ENV = { LC_ALL: 'C', LANG: 'C' }
-export const GIT_FATAL_EXIT_CODE = 128
-export const MISSING_REPOSITORY_PATTERN =
-  /not a git repository|this operation must be run in a work tree/i
+const GIT_LOCALE_ENV = { LC_ALL: 'C', LANG: 'C' }
+const GIT_FATAL_EXIT_CODE = 128
+const MISSING_REPOSITORY_PATTERN = /not a git repository|this operation must be run in a work tree/i
 
 export interface GitOutput {
   stdout: string
   stderr: string
 }
 
-export function gitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+function gitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
   return { ...base, ...GIT_LOCALE_ENV }
 }
 

@@ -3,7 +3,7 @@ import { isRecord } from '../../shared/values'
 import { getGuiDataPath } from '../base/data-dir'
 import { JsonFile } from '../base/json-file'
 
-export const ARCHIVED_SESSIONS_FILE = 'archived-sessions.json'
+const ARCHIVED_SESSIONS_FILE = 'archived-sessions.json'
 
 /** Which sessions the user put away, by session id, and when. */
 export class ArchivedSessionsManager {

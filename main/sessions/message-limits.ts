@@ -4,10 +4,10 @@ import { isRecord } from '../../shared/values'
 // An agent message may carry megabytes. What crosses the bridge is bounded here;
 // anything of another shape passes as it is.
 
-export const MAX_MESSAGES_FOR_UI = 150
+const MAX_MESSAGES_FOR_UI = 150
 export const MAX_CONTENT_CHARS = 80_000
 export const MAX_IMAGE_DATA_CHARS = 2_000_000
-export const SESSION_HISTORY_PAGE_SIZE = 100
+const SESSION_HISTORY_PAGE_SIZE = 100
 
 type Shorten = (text: string) => string
 

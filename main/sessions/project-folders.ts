@@ -4,9 +4,9 @@ import { isPathWithin } from './session-roots'
 // The agents name a project's session folder after the project's path. To find
 // a project's sessions, these rules must match theirs to the letter.
 
-export const SESSION_ARTIFACT_DIR_RE = /^\d{4}-\d{2}-\d{2}T[\d-]+Z_[0-9a-fA-F-]{36}$/
-export const QOR_HOME_DIR_PREFIX = '-'
-export const QOR_TMP_DIR_PREFIX = '-tmp'
+const SESSION_ARTIFACT_DIR_RE = /^\d{4}-\d{2}-\d{2}T[\d-]+Z_[0-9a-fA-F-]{36}$/
+const QOR_HOME_DIR_PREFIX = '-'
+const QOR_TMP_DIR_PREFIX = '-tmp'
 
 export const isSessionArtifactDir = (name: string): boolean => SESSION_ARTIFACT_DIR_RE.test(name)
 
@@ -16,7 +16,7 @@ export function sanitizePath(projectPath: string): string {
   return `--${dashed(projectPath.replace(/^[/\\]/, ''))}--`
 }
 
-export function qorPrefixedDirName(prefix: string, relativePath: string): string {
+function qorPrefixedDirName(prefix: string, relativePath: string): string {
   if (!relativePath) return prefix
   return `${prefix}${prefix.endsWith('-') ? '' : '-'}${dashed(relativePath)}`
 }
@@ -41,11 +41,6 @@ export function desanitizeSessionDir(name: string): string {
     return `${drive.toUpperCase()}:\\${rest.filter(Boolean).join('\\')}`
   }
   return `/${pieces.filter(Boolean).join('/')}`
-}
-
-export function sessionDirName(dir: string, root: string): string {
-  const below = dir.startsWith(root) ? dir.slice(root.length) : dir
-  return below.replace(/^[/\\]+/, '').replaceAll('\\', '/')
 }
 
 export function projectNameFromPath(path: string): string {

@@ -13,7 +13,7 @@ import {
 // Nothing here fails towards its caller: a file that can't be read answers
 // null, "unknown" or nothing. The agents may append while we read.
 
-export const MAX_PREVIEW_SCAN_BYTES = 1024 * 1024
+const MAX_PREVIEW_SCAN_BYTES = 1024 * 1024
 
 /** "empty" only when the whole file was read and holds no conversation. */
 export async function inspectSessionContent(path: string): Promise<SessionContentState> {

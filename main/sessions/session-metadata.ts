@@ -23,10 +23,10 @@ export interface SessionMetadata {
   contentState: SessionContentState
 }
 
-export const HEAD_SCAN_BYTES = 32 * 1024
-export const TAIL_SCAN_BYTES = 256 * 1024
+const HEAD_SCAN_BYTES = 32 * 1024
+const TAIL_SCAN_BYTES = 256 * 1024
 /** Room for the whole lineage beside the list: one file more than fits, and every read misses. */
-export const METADATA_CACHE_MAX = 4000
+const METADATA_CACHE_MAX = 4000
 
 interface LineScan {
   header: SessionHeader | null

@@ -11,7 +11,7 @@ export interface SessionHeader {
   cwd: string | null
 }
 
-export const METADATA_ENTRY_TYPES: ReadonlySet<string> = new Set([
+const METADATA_ENTRY_TYPES: ReadonlySet<string> = new Set([
   'session',
   'model_change',
   'thinking_level_change',
@@ -19,8 +19,8 @@ export const METADATA_ENTRY_TYPES: ReadonlySet<string> = new Set([
   'title',
   'label',
 ])
-export const CUSTOM_ENTRY_TYPE = 'custom'
-export const QOR_SESSION_EXIT_CUSTOM_TYPE = 'session_exit'
+const CUSTOM_ENTRY_TYPE = 'custom'
+const QOR_SESSION_EXIT_CUSTOM_TYPE = 'session_exit'
 export const SESSION_INFO_MARKER = '"session_info"'
 
 /** Undefined for a line that is not JSON. */
@@ -87,15 +87,4 @@ export function isContentRecord(value: unknown): boolean {
   if (!isRecord(value) || typeof value.type !== 'string') return true
   if (value.type === CUSTOM_ENTRY_TYPE) return value.customType !== QOR_SESSION_EXIT_CUSTOM_TYPE
   return !METADATA_ENTRY_TYPES.has(value.type)
-}
-
-/** The records of a text, in order; lines that are no JSON object are passed over. */
-export function parseSessionLines(text: string): SessionRecord[] {
-  const records: SessionRecord[] = []
-  for (const line of text.split('\n')) {
-    if (!line.trim()) continue
-    const value = parseLine(line)
-    if (isRecord(value)) records.push(value)
-  }
-  return records
 }

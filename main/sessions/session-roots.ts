@@ -3,7 +3,7 @@ import type { AgentEngineKind, VellStartOptions } from '../../shared/types/agent
 
 const homeDir = () => process.env.HOME ?? process.env.USERPROFILE ?? ''
 
-export function getVellAgentDir(): string {
+function getVellAgentDir(): string {
   return process.env.VELL_CODING_AGENT_DIR || join(homeDir(), '.vell', 'agent')
 }
 

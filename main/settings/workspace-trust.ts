@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import { getGuiDataPath } from '../base/data-dir'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
 
-export const TRUST_FILE_NAME = 'trusted-workspaces.json'
+const TRUST_FILE_NAME = 'trusted-workspaces.json'
 
 /** The folders whose own allow rules and page scripts the user lets run. */
 export class WorkspaceTrustStore {

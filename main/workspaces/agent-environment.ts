@@ -8,17 +8,10 @@ import { workspaceTrustStore } from '../settings/workspace-trust'
 
 export const PERMISSION_MODE_ENV = 'VELL_DESKTOP_PERMISSION_MODE'
 export const ASK_USER_DIR_NAME = 'ask-user'
-export const TEAM_ROSTER_DIR_NAME = 'team-active'
-export const TEAM_CHAIN_REQUEST_DIR_NAME = 'team-chain-requests'
+const TEAM_ROSTER_DIR_NAME = 'team-active'
+const TEAM_CHAIN_REQUEST_DIR_NAME = 'team-chain-requests'
 
 type Variables = Record<string, string>
-
-const contributions: (() => Variables)[] = []
-
-/** Adds variables of another service to every agent started from now on; asked at each start. */
-export function contributeAgentEnvironment(variables: () => Variables): void {
-  contributions.push(variables)
-}
 
 interface AgentStart {
   mode: PermissionMode
@@ -46,6 +39,5 @@ export function agentEnvironment({
     VELL_DESKTOP_TEAM_DIR: getGuiDataPath(TEAM_ROSTER_DIR_NAME),
     VELL_DESKTOP_TEAM_CHAIN_DIR: getGuiDataPath(TEAM_CHAIN_REQUEST_DIR_NAME),
     VELL_DESKTOP_WORKSPACE_TRUSTED: workspaceTrustStore.isTrusted(cwd) ? '1' : '0',
-    ...Object.assign({}, ...contributions.map((variables) => variables())),
   }
 }

@@ -18,7 +18,7 @@ const STALE_AFTER_MS = 11 * 60 * 1000
 const REQUEST_ENDING = '.request.json'
 const RESPONSE_ENDING = '.response.json'
 
-export const resolveAskUserDir = () => getGuiDataPath(ASK_USER_DIR_NAME)
+const resolveAskUserDir = () => getGuiDataPath(ASK_USER_DIR_NAME)
 
 interface ChannelEvents {
   onChange(requests: AskUserRequest[]): void

@@ -25,7 +25,7 @@ import { deleteRepoMap, REPO_MAP_ENV, REPO_SET_EXTENSION_FILE, writeRepoMap } fr
 import { newWorkspaceId, type WorkspaceList } from './workspace-list'
 import type { WorkspaceWatchers } from './workspace-watchers'
 
-export const mainRepo = ({ linkedTask }: LinkedTaskWorkspace): LinkedTaskRepo | undefined =>
+const mainRepo = ({ linkedTask }: LinkedTaskWorkspace): LinkedTaskRepo | undefined =>
   linkedTask.repos.find(({ role }) => role === 'main')
 
 /** Tasks over several repositories: one checkout each, one of them shown in the panels. */

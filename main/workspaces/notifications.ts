@@ -4,7 +4,7 @@ import type { WorkspaceActivationIntent } from '../../shared/types/workspace'
 import { loadAppSettings } from '../settings/app-settings'
 import type { ActivityNotice } from './activity'
 
-export const NOTIFICATION_KEYS = {
+const NOTIFICATION_KEYS = {
   completed: 'notifications.completed',
   failed: 'notifications.failed',
   'needs-approval': 'notifications.needs-approval',

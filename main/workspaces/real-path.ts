@@ -13,7 +13,7 @@ const isMissing = (error: unknown): boolean => {
 }
 
 /** Where a path leads with its links resolved, also when its last parts don't exist yet. */
-export function resolveRealPath(path: string): string | null {
+function resolveRealPath(path: string): string | null {
   const missing: string[] = []
   for (let current = resolve(path); ; current = dirname(current)) {
     try {

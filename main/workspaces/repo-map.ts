@@ -9,7 +9,7 @@ const REPO_MAPS_DIR = 'repo-maps'
 export const REPO_MAP_ENV = 'VELL_DESKTOP_REPO_MAP_PATH'
 export const REPO_SET_EXTENSION_FILE = 'vell-desktop-repo-set.ts'
 
-export const repoMapPath = (workspaceId: string): string =>
+const repoMapPath = (workspaceId: string): string =>
   join(getGuiDataPath(REPO_MAPS_DIR), `${workspaceId}.json`)
 
 /** Tells a linked task's agent where each repository is, and whether the user trusts it. */

@@ -69,7 +69,7 @@ export function applyResumePreference(
   return settings.resumeLastSession && !chosen ? { ...options, continueSession: true } : options
 }
 
-export const engineForStartOptions = (options: VellStartOptions): AgentEngineKind =>
+const engineForStartOptions = (options: VellStartOptions): AgentEngineKind =>
   options.engine ?? engineForBoundSession(options) ?? getConfiguredEngineKind()
 
 const READ_ONLY_TOOLS: Record<AgentEngineKind, string> = {
@@ -78,10 +78,8 @@ const READ_ONLY_TOOLS: Record<AgentEngineKind, string> = {
 }
 
 /** The tools that a mode limits the agent to; null allows all. */
-export const toolsForPermissionMode = (
-  mode: PermissionMode,
-  engine: AgentEngineKind,
-): string | null => (mode === 'plan-readonly' ? READ_ONLY_TOOLS[engine] : null)
+const toolsForPermissionMode = (mode: PermissionMode, engine: AgentEngineKind): string | null =>
+  mode === 'plan-readonly' ? READ_ONLY_TOOLS[engine] : null
 
 const TOOL_SWITCHES = ['--no-tools', '-nt', '--no-builtin-tools', '-nbt']
 

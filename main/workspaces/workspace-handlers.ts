@@ -28,7 +28,7 @@ function requireText(value: unknown, name: string): asserts value is string {
   check(isString(value), `${name} must be a string`)
 }
 
-export function validateWorkspaceTabOptions(value: unknown): CreateTabOptions {
+function validateWorkspaceTabOptions(value: unknown): CreateTabOptions {
   if (value === undefined || value === null) return {}
   check(isRecord(value), 'Tab options must be an object')
   const labels = {
@@ -49,7 +49,7 @@ export function validateWorkspaceTabOptions(value: unknown): CreateTabOptions {
 }
 
 /** Starts a new tab's agent while the user goes on; a failure shows in the tab's own state. */
-export function startNewTabInBackground(
+function startNewTabInBackground(
   workspaceManager: WorkspaceManager,
   workspace: Workspace,
   settings: AppSettings,

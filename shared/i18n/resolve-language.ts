@@ -2,7 +2,7 @@ import { SOURCE_LANGUAGE } from './languages'
 
 export const SYSTEM_LANGUAGE = 'system'
 
-export function languageAndScript(tag: string): string | undefined {
+function languageAndScript(tag: string): string | undefined {
   try {
     const { language, script = '' } = new Intl.Locale(tag).maximize()
     return `${language}-${script}`

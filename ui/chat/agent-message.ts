@@ -5,11 +5,11 @@ import type { ChatImageAttachment, ChatMessage, ChatToolCall } from './types'
 
 type Fields = Record<string, unknown>
 
-export const STOPPED_BY_USER = 'aborted'
+const STOPPED_BY_USER = 'aborted'
 
 let fallbackIds = 0
 
-export function generateFallbackId(): string {
+function generateFallbackId(): string {
   return `msg-${Date.now()}-${++fallbackIds}`
 }
 
@@ -105,7 +105,7 @@ export function extractTextContent(content: unknown): string {
     .join('')
 }
 
-export function extractImageAttachments(content: unknown): ChatImageAttachment[] | undefined {
+function extractImageAttachments(content: unknown): ChatImageAttachment[] | undefined {
   const images: ChatImageAttachment[] = []
   for (const { type, mimeType, data, name } of blocksOf(content)) {
     if (type !== 'image' || typeof mimeType !== 'string' || typeof data !== 'string') continue

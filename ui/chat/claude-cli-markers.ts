@@ -67,7 +67,7 @@ function withoutPartialPrefix(text: string): string {
 }
 
 /** Reads the marker that starts at `start`; null when it only looks like one. */
-export function scanMarker(text: string, start: number): Marker | 'incomplete' | null {
+function scanMarker(text: string, start: number): Marker | 'incomplete' | null {
   let at = start + MARKER_PREFIX.length
   const name = wordAt(text, at)
   if (!name) return at === text.length ? 'incomplete' : null
@@ -107,7 +107,7 @@ function wordAt(text: string, at: number): string {
 }
 
 /** The index just past the "}" that closes the "{" at `start`, or -1. */
-export function jsonObjectEnd(text: string, start: number): number {
+function jsonObjectEnd(text: string, start: number): number {
   let depth = 0
   let inString = false
   for (let at = start; at < text.length; at++) {
@@ -122,7 +122,7 @@ export function jsonObjectEnd(text: string, start: number): number {
   return -1
 }
 
-export function resultText(payload: Record<string, unknown> | undefined): string | undefined {
+function resultText(payload: Record<string, unknown> | undefined): string | undefined {
   if (!payload) return undefined
   const { summary } = payload
   return typeof summary === 'string' && summary !== '' ? summary : JSON.stringify(payload)

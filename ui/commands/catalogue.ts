@@ -4,7 +4,7 @@ import type { SlashCommand } from '../store/agent-settings'
 
 export type { SlashCommand }
 
-export const BUILTIN_SOURCE = 'builtin'
+const BUILTIN_SOURCE = 'builtin'
 const SKILL_COMMAND_PREFIX = 'skill:'
 const GROUP_SOURCES = ['skill', 'prompt', BUILTIN_SOURCE, 'extension'] as const
 const OTHER_GROUP_ID = 'other'
@@ -41,13 +41,12 @@ const isKnownSource = (source: string): source is KnownSource =>
   GROUP_SOURCES.some((known) => known === source)
 const groupOf = (source: string): GroupId => (isKnownSource(source) ? source : OTHER_GROUP_ID)
 
-export const groupLabel = (id: GroupId, translate: Translate = t): string =>
-  translate(GROUP_LABELS[id])
+const groupLabel = (id: GroupId, translate: Translate = t): string => translate(GROUP_LABELS[id])
 
 export const commandSourceLabel = (source: string, translate: Translate = t): string =>
   isKnownSource(source) ? translate(`commandSources.${source}`) : source
 
-export const skillDisplayName = (name: string): string =>
+const skillDisplayName = (name: string): string =>
   name.startsWith(SKILL_COMMAND_PREFIX) ? name.slice(SKILL_COMMAND_PREFIX.length) : name
 
 export function commandDisplayName({ name, source }: SlashCommand): string {

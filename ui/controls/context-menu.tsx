@@ -62,7 +62,7 @@ export function useContextMenu() {
   return { show, hide, ContextMenuComponent: shown && <Menu {...shown} hide={hide} /> }
 }
 
-export function placeMenu(
+function placeMenu(
   x: number,
   y: number,
   items: ContextMenuItem[],

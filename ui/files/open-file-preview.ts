@@ -3,7 +3,7 @@ import { sidePanelHidesPreview } from '../store/views'
 
 const IMAGE_PATH = /\.(png|jpe?g|gif|webp|avif|bmp|ico|svg)$/i
 
-export const isImagePath = (name: string): boolean => IMAGE_PATH.test(name)
+const isImagePath = (name: string): boolean => IMAGE_PATH.test(name)
 
 export interface PreviewFile {
   name: string

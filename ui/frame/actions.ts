@@ -33,7 +33,7 @@ export interface Action {
 }
 
 /** Commands come in this order. */
-export const ACTIONS: Action[] = [
+const ACTIONS: Action[] = [
   {
     name: 'compact',
     label: 'commands.compact.description',

@@ -25,7 +25,7 @@ export const handleAppShortcut = (event: KeyboardEvent): void =>
 export const handleAppShortcutAfterTarget = (event: KeyboardEvent): void =>
   dispatchAppShortcut(event, 'bubble')
 
-export function dispatchAppShortcut(event: KeyboardEvent, phase: Phase): void {
+function dispatchAppShortcut(event: KeyboardEvent, phase: Phase): void {
   if (event.defaultPrevented || targetIsWithin(event, SHORTCUT_RECORDER)) return
   const state = useAppStore.getState()
   const name = matchingAction(event, activeShortcuts(state), window.vellDesktop.system.platform)

@@ -61,7 +61,7 @@ export function ExtensionUiDialog() {
 /** An Escape belongs to what lies above: a confirmation, the palette or a menu. */
 const isOnTop = () => topLayer()?.closest('.extension-dialog') != null
 
-export const isDialogToggleKey = (
+const isDialogToggleKey = (
   event: Pick<KeyboardEvent, 'code' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>,
 ): boolean =>
   event.code === DIALOG_TOGGLE_CODE &&

@@ -1,7 +1,7 @@
 import type { ModelConfig, ModelsConfig, ProviderConfig } from '../../shared/types/extensions'
 import { t } from '../i18n'
 
-export const NUMERIC_MODEL_FIELDS = ['contextWindow', 'maxTokens'] as const
+const NUMERIC_MODEL_FIELDS = ['contextWindow', 'maxTokens'] as const
 const OLLAMA_CLOUD_ORIGIN = 'https://ollama.com'
 
 /** Why the file can't be written so; nothing when it can. */
@@ -45,7 +45,7 @@ function mergeModel(provider: ProviderConfig | undefined, edited: ModelConfig): 
 }
 
 /** Answers the same record when the agent takes it as it is. */
-export function normalizeModelsConfigForVell(config: ModelsConfig): ModelsConfig {
+function normalizeModelsConfigForVell(config: ModelsConfig): ModelsConfig {
   const entries = Object.entries(config.providers)
   if (!entries.some(([, provider]) => shouldEnableOllamaCloudReasoningEffort(provider))) {
     return config

@@ -1,5 +1,5 @@
 /** As one reads it out: names written with different separators match each other. */
-export const normalizeModelSearchText = (text: string): string =>
+const normalizeModelSearchText = (text: string): string =>
   text
     .toLowerCase()
     .replace(/[_\-./:]+/g, ' ')

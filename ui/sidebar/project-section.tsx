@@ -5,7 +5,7 @@ import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { WorkspaceSwitcher } from './workspace-switcher'
 
-export const openProject = () => runMenuAction('menu:open-project')
+const openProject = () => runMenuAction('menu:open-project')
 export const startNewSession = () => runMenuAction('menu:new-session')
 
 export function ProjectSection() {

@@ -72,7 +72,7 @@ export const formatHour = (hour: number, language: string): string =>
     Date.UTC(2024, 0, 15, hour),
   )
 
-export const formatShortDate = (date: string, language: string): string =>
+const formatShortDate = (date: string, language: string): string =>
   new Intl.DateTimeFormat(language, { month: 'short', day: 'numeric', timeZone: 'UTC' }).format(
     dayOf(date),
   )

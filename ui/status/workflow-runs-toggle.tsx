@@ -4,7 +4,7 @@ import { useAppStore } from '../store'
 import type { AppStore } from '../store/store'
 
 /** Those of the active workspace, or of all while there is none. */
-export const countActiveRuns = ({
+const countActiveRuns = ({
   workflowRuns,
   activeWorkspace,
 }: Pick<AppStore, 'workflowRuns' | 'activeWorkspace'>): number =>

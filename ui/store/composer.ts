@@ -9,7 +9,7 @@ export interface PendingInsert {
   replace: boolean
 }
 
-export interface ComposerAssignee {
+interface ComposerAssignee {
   owner: string
   roleName: string
 }

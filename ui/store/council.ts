@@ -4,7 +4,7 @@ import { composerWorkspaceId, deliverPrompt } from './deliver-prompt'
 import { sessionLoadGeneration } from './navigation'
 import type { Slice } from './store'
 
-export interface CouncilRun {
+interface CouncilRun {
   phase: 'detecting' | 'consulting' | 'merging' | 'awaiting-approval' | 'refused'
   request: string
   results: CouncilMemberResult[]

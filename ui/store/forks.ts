@@ -12,7 +12,7 @@ import type { Slice } from './store'
 const EDITED_TITLE_MAX_CHARS = 24
 
 /** What stops the answer that the shown session is still writing. */
-export type SessionChange = 'fork' | 'clone' | 'changeFolder' | 'permissionMode'
+type SessionChange = 'fork' | 'clone' | 'changeFolder' | 'permissionMode'
 
 export interface ForksSlice {
   /** The places where the shown session can be forked. */

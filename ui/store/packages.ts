@@ -10,7 +10,7 @@ import { t } from '../i18n'
 import { createStaleGuard } from './stale-guard'
 import type { Slice } from './store'
 
-export interface PackageNotification {
+interface PackageNotification {
   type: 'success' | 'error'
   message: string
 }

@@ -7,7 +7,7 @@ import { createStaleGuard } from './stale-guard'
 import type { AppStore, Slice } from './store'
 import { requestSwitch } from './switch-session'
 
-export interface SessionState extends AgentSessionState {
+interface SessionState extends AgentSessionState {
   messageCount?: number
   isCompacting?: boolean
 }
@@ -80,6 +80,6 @@ export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
   },
 })
 
-export function workspaceOn({ workspaces }: AppStore, path: string) {
+function workspaceOn({ workspaces }: AppStore, path: string) {
   return workspaces.find((workspace) => pathsEqual(workspace.path, path))
 }

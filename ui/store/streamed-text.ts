@@ -31,7 +31,7 @@ export function forgetStreamedText(): void {
  * Puts a delta where it belongs: `offset` is the length of the text before it. Null when that text
  * never arrived here.
  */
-export function placeStreamedDelta(
+function placeStreamedDelta(
   current: string,
   delta: string,
   offset: number | undefined,

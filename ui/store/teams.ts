@@ -9,7 +9,7 @@ import type {
 } from '../../shared/types/teams'
 import type { Slice } from './store'
 
-export interface TeamTranscriptSelection {
+interface TeamTranscriptSelection {
   runtimeId: string
   memberName: string
   roleName: string
@@ -19,10 +19,10 @@ export interface TeamTranscriptSelection {
   status: TeamChainTask['status']
 }
 
-export type TeamTab = 'dashboard' | 'config' | 'roles'
+type TeamTab = 'dashboard' | 'config' | 'roles'
 
 /** A role being edited, with the text of its prompt file. */
-export type TeamRoleDraft = { role: TeamRole; prompt: string }
+type TeamRoleDraft = { role: TeamRole; prompt: string }
 
 export interface TeamsSlice {
   /** By the runtime id of the session that leads the team. */

@@ -23,7 +23,7 @@ import { confirmRemoval } from './workspace-removal'
 import { warnAboutWorkspaceRules } from './workspace-rules'
 
 /** What the dialog of linked tasks shows. */
-export type LinkedTaskDialog = { view: 'start' } | { view: 'edit'; setId: string | null }
+type LinkedTaskDialog = { view: 'start' } | { view: 'edit'; setId: string | null }
 
 export interface WorkspacesSlice {
   workspaces: Workspace[]

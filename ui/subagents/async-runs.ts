@@ -19,7 +19,7 @@ const HOST_STEP_KIND = 'host-step'
 const SUBAGENT_NODE_KIND = 'subagent'
 
 /** The JSON after the prefix in the first widget line that has it. */
-export function prefixedJson(lines: unknown, prefix: string): unknown {
+function prefixedJson(lines: unknown, prefix: string): unknown {
   if (!Array.isArray(lines)) return undefined
   const line = lines.find((text) => typeof text === 'string' && text.startsWith(prefix))
   try {

@@ -2,7 +2,7 @@ import { type DragEvent, useState } from 'react'
 import { useAppStore } from '../store'
 import type { TabPlacement } from '../store/project-tabs'
 
-export const PROJECT_TAB_DRAG_TYPE = 'application/x-vell-desktop-project-tab'
+const PROJECT_TAB_DRAG_TYPE = 'application/x-vell-desktop-project-tab'
 
 /** Project tabs are put in order by dragging them. */
 export function useTabDrag() {

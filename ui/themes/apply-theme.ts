@@ -15,7 +15,7 @@ let previewActive = false
 let watchingSystem = false
 const appliedThemeListeners = new Set<() => void>()
 
-export function applyThemeVars(
+function applyThemeVars(
   target: HTMLElement,
   vars: Record<string, string>,
   previousKeys: readonly string[],
@@ -25,7 +25,7 @@ export function applyThemeVars(
   return Object.keys(vars)
 }
 
-export function applyTheme(themeId: string): void {
+function applyTheme(themeId: string): void {
   const { id, file } = registeredOrFallback(resolveThemeId(themeId))
   const root = document.documentElement
   appliedVarKeys = applyThemeVars(root, resolveThemeVars(file), appliedVarKeys)
@@ -40,7 +40,7 @@ export function applyThemeSettings(settings: ThemeSettings): void {
   applyTheme(settings.theme)
 }
 
-export const getAppliedThemeId = () => appliedThemeId
+const getAppliedThemeId = () => appliedThemeId
 
 export function subscribeAppliedTheme(listener: () => void): () => void {
   appliedThemeListeners.add(listener)

@@ -8,7 +8,7 @@ import {
 } from './registry'
 
 /** Read again by `public/theme-boot.js` before the first frame of the next start. */
-export const BOOT_THEME_STORAGE_KEY = 'vell-desktop.boot-theme'
+const BOOT_THEME_STORAGE_KEY = 'vell-desktop.boot-theme'
 
 export interface BootPaint {
   app: string

@@ -3,8 +3,8 @@ import { BUILTIN_THEME_IDS, BUILTIN_THEMES } from '../../shared/themes/builtin-t
 import type { ThemeEntry, ThemeFile, ThemeKind } from '../../shared/types/themes'
 
 export const SYSTEM_THEME_ID = 'system'
-export const FALLBACK_THEME_ID = 'dark'
-export const SYSTEM_THEME_DEFAULTS: Record<ThemeKind, string> = { light: 'light', dark: 'dark' }
+const FALLBACK_THEME_ID = 'dark'
+const SYSTEM_THEME_DEFAULTS: Record<ThemeKind, string> = { light: 'light', dark: 'dark' }
 export const DARK_SCHEME_QUERY = '(prefers-color-scheme: dark)'
 
 /** The theme settings, as saved or as the settings screen drafts them. */
@@ -17,14 +17,14 @@ export interface ThemeSettings {
 const registry = new Map<string, ThemeFile>(BUILTIN_THEMES.map(({ id, file }) => [id, file]))
 let systemThemes = SYSTEM_THEME_DEFAULTS
 
-export const isBuiltinThemeId = (id: string) => BUILTIN_THEME_IDS.some((known) => known === id)
+const isBuiltinThemeId = (id: string) => BUILTIN_THEME_IDS.some((known) => known === id)
 
 export function themeDisplayName(id: string, fileName: string): string {
   const builtin = BUILTIN_THEME_IDS.find((known) => known === id)
   return builtin ? t(`themes.builtin.${builtin}`) : fileName
 }
 
-export function registerThemes(entries: readonly ThemeEntry[]): void {
+function registerThemes(entries: readonly ThemeEntry[]): void {
   for (const { id, file } of entries) registry.set(id, file)
 }
 

@@ -4,7 +4,7 @@ import { parseLine, type SessionRecord } from '../session-records'
 import { localDayKey } from './days'
 
 /** One local day of one session. */
-export interface ActivityDayBucket {
+interface ActivityDayBucket {
   messages: number
   models: Record<string, TokenUsage>
   /** Messages by hour of the day, "0" to "23". */
@@ -13,7 +13,7 @@ export interface ActivityDayBucket {
 
 export type ActivityDays = Record<string, ActivityDayBucket>
 
-export const TOKEN_COUNTERS = ['input', 'output', 'cacheRead', 'cacheWrite'] as const
+const TOKEN_COUNTERS = ['input', 'output', 'cacheRead', 'cacheWrite'] as const
 const MESSAGE_RECORD_TYPE = 'message'
 const MESSAGE_MARKER = `"${MESSAGE_RECORD_TYPE}"`
 

@@ -2,7 +2,7 @@ import { isRecord } from '../../../shared/values'
 import { isString } from '../../base/arguments'
 import { type ActivityDays, addTokens, noTokens } from './session-activity'
 
-export const STORE_VERSION = 2
+const STORE_VERSION = 2
 /** No file has this time: it makes the next scan read the session again. */
 const STALE_MTIME_MS = -1
 

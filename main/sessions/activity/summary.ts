@@ -62,7 +62,7 @@ function totalsByDay(sessions: ReadonlyMap<string, { days: ActivityDays }>, keys
 }
 
 /** Runs of active days among the last so many; the current one ends today. */
-export function computeStreaks(activeDayKeys: ReadonlySet<string>, today: Date, rangeDays: number) {
+function computeStreaks(activeDayKeys: ReadonlySet<string>, today: Date, rangeDays: number) {
   let currentStreak = 0
   let longestStreak = 0
   let run = 0

@@ -7,19 +7,19 @@ import { getGuiDataPath } from '../../base/data-dir'
 import { JsonFile } from '../../base/json-file'
 import { normalizeTags } from '../tags/tag-names'
 
-export const NOTES_FILE_NAME = 'notes.json'
+const NOTES_FILE_NAME = 'notes.json'
 const GLOBAL_SCOPE = 'global'
 const MAX_TITLE_LENGTH = 120
 const MAX_BODY_LENGTH = 20_000
 
-export class NoteNotFoundError extends Error {
+class NoteNotFoundError extends Error {
   constructor(readonly id: string) {
     super(t('errors.notes.notFound', { id }))
     this.name = 'NoteNotFoundError'
   }
 }
 
-export class NoteValidationError extends Error {
+class NoteValidationError extends Error {
   override name = 'NoteValidationError'
 }
 

@@ -13,7 +13,7 @@ interface AutoTagStore {
   processed: Set<string>
 }
 
-export async function deriveAutoTag(sessionFilePath: string): Promise<string | null> {
+async function deriveAutoTag(sessionFilePath: string): Promise<string | null> {
   const text = await readFirstUserMessage(sessionFilePath)
   return text === null ? null : extractKeyword(stripInjectedPreamble(text))
 }

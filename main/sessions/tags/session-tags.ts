@@ -6,8 +6,8 @@ import { JsonFile } from '../../base/json-file'
 import { AutoTags } from './auto-tags'
 import { isValidTag, normalizeTag, normalizeTags } from './tag-names'
 
-export const SESSION_TAGS_FILE = 'session-tags.json'
-export const SESSION_AUTO_TAGS_FILE = 'session-auto-tags.json'
+const SESSION_TAGS_FILE = 'session-tags.json'
+const SESSION_AUTO_TAGS_FILE = 'session-auto-tags.json'
 
 type TagLists = Map<string, string[]>
 

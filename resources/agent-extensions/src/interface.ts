@@ -17,7 +17,7 @@ export interface ToolRequest {
   input: Record<string, unknown>
 }
 
-export interface AgentTool {
+interface AgentTool {
   name: string
   description: string
   /** JSON schema of the input. */

@@ -6,7 +6,7 @@ import { isImeComposing } from '../../shortcuts'
 const EDIT_BOX_MIN_HEIGHT_PX = 40
 const EDIT_BOX_MAX_HEIGHT_PX = 192
 
-export function fitEditBoxToContent(box: HTMLTextAreaElement): void {
+function fitEditBoxToContent(box: HTMLTextAreaElement): void {
   box.style.height = '0'
   const frame = box.offsetHeight - box.clientHeight
   const height = Math.max(EDIT_BOX_MIN_HEIGHT_PX, box.scrollHeight + frame)

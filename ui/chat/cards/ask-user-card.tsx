@@ -19,7 +19,7 @@ export function AskUserCard() {
   return request ? <AskUserQuestionCard key={request.id} request={request} /> : null
 }
 
-export function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
+function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
   const { t } = useTranslation()
   const { id, question, options, multiSelect, recommended, timeoutSeconds } = request
   const [selected, setSelected] = useState<string[]>([])

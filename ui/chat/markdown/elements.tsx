@@ -32,7 +32,7 @@ const safeAddress = (address: string | undefined) =>
 
 const withoutFinalLineFeed = (text: string) => (text.endsWith('\n') ? text.slice(0, -1) : text)
 
-export function extractCodeText(children: ReactNode): string {
+function extractCodeText(children: ReactNode): string {
   if (typeof children === 'string') return children
   if (Array.isArray(children)) return children.map(extractCodeText).join('')
   if (isValidElement<{ children?: ReactNode }>(children)) {

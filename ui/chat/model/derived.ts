@@ -19,6 +19,6 @@ export function derived<Value>(
   return value
 }
 
-export function sameItems(a: unknown[], b: unknown[]): boolean {
+function sameItems(a: unknown[], b: unknown[]): boolean {
   return a.length === b.length && a.every((item, index) => Object.is(item, b[index]))
 }

@@ -61,7 +61,7 @@ const toolGroup = (run: PreparedMessage[], t: Translate): ChatRenderItem =>
   })
 
 /** "Read 2 files, ran a command": what a run did, in the order it began. */
-export function groupTitle(run: ChatMessage[], t: Translate): string {
+function groupTitle(run: ChatMessage[], t: Translate): string {
   const buckets = new Map<ToolKind | 'other', Set<unknown>>()
   for (const call of run.flatMap(callsOf)) {
     const bucket = toolKind(call.name) ?? 'other'

@@ -23,10 +23,7 @@ const STREAMED_STEPS = /"content"\s*:\s*"\{\s*\\"steps\\"/
 type NamedCall = Pick<ChatToolCall, 'name' | 'arguments'>
 
 /** The steps of a call that suggests some (possibly none that is whole); undefined for any other. */
-export function parseNextStepsToolCall(
-  toolName: string,
-  argumentsText: string,
-): NextStep[] | undefined {
+function parseNextStepsToolCall(toolName: string, argumentsText: string): NextStep[] | undefined {
   if (toolName === NEXT_STEPS_TOOL_NAME) return normalizeNextSteps(parseJson(argumentsText))
   // Spares the parsing of every file that was written.
   if (toolName !== QOR_DEVICE_WRITE_TOOL || !argumentsText.includes(NEXT_STEPS_TOOL_NAME)) return
@@ -35,7 +32,7 @@ export function parseNextStepsToolCall(
   return typeof args.content === 'string' ? normalizeNextSteps(parseJson(args.content)) : []
 }
 
-export function normalizeNextSteps(input: unknown): NextStep[] {
+function normalizeNextSteps(input: unknown): NextStep[] {
   if (!isRecord(input) || !Array.isArray(input.steps)) return []
   const steps: NextStep[] = []
   for (const value of input.steps) {
@@ -46,7 +43,7 @@ export function normalizeNextSteps(input: unknown): NextStep[] {
   return steps
 }
 
-export function normalizeStep(value: unknown): NextStep | undefined {
+function normalizeStep(value: unknown): NextStep | undefined {
   if (!isRecord(value) || typeof value.label !== 'string' || typeof value.prompt !== 'string') {
     return undefined
   }
@@ -59,7 +56,7 @@ export function normalizeStep(value: unknown): NextStep | undefined {
   }
 }
 
-export function isNextStepsCall(call: NamedCall): boolean {
+function isNextStepsCall(call: NamedCall): boolean {
   return parseNextStepsToolCall(call.name, call.arguments) !== undefined
 }
 

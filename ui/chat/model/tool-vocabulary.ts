@@ -29,7 +29,7 @@ const COMMAND_ARG_KEYS = ['command', 'cmd', 'script']
 const PATH_KINDS = new Set<ToolKind | undefined>(['read', 'edit', 'write', 'list'])
 
 const MAX_ARG_LEN = 60
-export const TRUNCATION_MARK = '…'
+const TRUNCATION_MARK = '…'
 
 const TOOL_CALL_STATUS_KEYS = {
   running: 'chat.toolCall.status.running',

@@ -7,7 +7,7 @@ const MIN_EDITOR_PANE_WIDTH = 360
 const MAX_SIDE_PANEL_WIDTH = 1280
 export const DEFAULT_SIDE_PANEL_WIDTH = 640
 export const DEFAULT_FILE_PANE_WIDTH = 280
-export const REVIEW_PANEL_WIDTH = 320
+const REVIEW_PANEL_WIDTH = 320
 
 export const PANE_GRID_AREA = { chat: 'chat', sidePanel: 'side-panel', review: 'review' } as const
 /** The pane sets its own width. */
@@ -43,8 +43,7 @@ export const clamp = (value: number, min: number, max: number): number =>
   Math.min(max, Math.max(min, value))
 
 const showsPreview = ({ showEditor, showImage }: SidePanes) => showEditor || showImage
-export const isFileTreeOnly = (panes: SidePanes): boolean =>
-  panes.showFileTree && !showsPreview(panes)
+const isFileTreeOnly = (panes: SidePanes): boolean => panes.showFileTree && !showsPreview(panes)
 
 const minSidePanelWidthFor = (panes: SidePanes) =>
   panes.showFileTree && showsPreview(panes)

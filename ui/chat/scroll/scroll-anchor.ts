@@ -12,13 +12,13 @@ export type ScrollAnchor =
 
 const ANCHOR = '[data-scroll-anchor]'
 
-export function distanceFromBottom(scroller: Element): number {
+function distanceFromBottom(scroller: Element): number {
   return scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop
 }
 
 export const isAtBottom = (scroller: Element) => distanceFromBottom(scroller) <= AT_BOTTOM_THRESHOLD
 
-export function scrollToEnd(scroller: Element): void {
+function scrollToEnd(scroller: Element): void {
   scroller.scrollTop = scroller.scrollHeight
 }
 

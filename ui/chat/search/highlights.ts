@@ -7,7 +7,7 @@ const HIGHLIGHT_CSS = `
 ::highlight(${HIGHLIGHT_CURRENT}) { background-color: rgb(250 204 21 / 0.85); color: #1a1a1a; }
 `
 
-export const highlightsSupported = (): boolean =>
+const highlightsSupported = (): boolean =>
   typeof Highlight !== 'undefined' && typeof CSS !== 'undefined' && 'highlights' in CSS
 
 export function ensureHighlightStyles(): void {

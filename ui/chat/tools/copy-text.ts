@@ -1,7 +1,7 @@
 import { parseJson, toolCommand } from '../model/tool-vocabulary'
 import type { ChatMessage, ChatToolCall } from '../types'
 
-export function formatToolCallArgs(argumentsText: string): string {
+function formatToolCallArgs(argumentsText: string): string {
   const args = parseJson(argumentsText)
   return args === undefined ? argumentsText : JSON.stringify(args, null, 2)
 }

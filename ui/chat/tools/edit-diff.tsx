@@ -23,15 +23,7 @@ export const EditDiff = memo(function EditDiff({
   )
 })
 
-export function DiffLines({
-  text,
-  lang,
-  kind,
-}: {
-  text: string
-  lang: string
-  kind: 'add' | 'remove'
-}) {
+function DiffLines({ text, lang, kind }: { text: string; lang: string; kind: 'add' | 'remove' }) {
   const html = useMemo(() => highlightCodeToHtml(text, lang), [text, lang])
   if (text === '') return null
   return (html ?? text).split('\n').map((line, index) => (

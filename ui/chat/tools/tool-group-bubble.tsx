@@ -59,7 +59,7 @@ function ToolGroupBubbleImpl({ title, messages, onRetry }: ToolGroupBubbleProps)
 }
 
 /** The one model that all of a run's answers name. */
-export function sharedModel(
+function sharedModel(
   messages: ChatMessage[],
 ): { provider: string | undefined; model: string } | undefined {
   const named = messages.flatMap(({ role, provider, model }) =>

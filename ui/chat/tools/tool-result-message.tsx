@@ -73,6 +73,6 @@ export function ToolResultMessage({ message }: { message: PreparedMessage }) {
   )
 }
 
-export function cutPlainResult(rest: string): string {
+function cutPlainResult(rest: string): string {
   return rest.length > MAX_PLAIN_RESULT_CHARS ? `${rest.slice(0, MAX_PLAIN_RESULT_CHARS)}\n…` : rest
 }

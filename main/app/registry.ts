@@ -15,6 +15,8 @@ import { registerAskUserHandlers } from '../workspaces/agent-questions'
 import { createExtensionUiRouter, wireExtensionUiIpc } from '../workspaces/dialog-handlers'
 import type { WindowControls } from '../workspaces/notifications'
 import { followPermissionMode } from '../workspaces/permission-mode'
+import { restartAgents } from '../workspaces/restart-agents'
+import { SessionTabs } from '../workspaces/session-tabs'
 import { registerWorkspaceHandlers } from '../workspaces/workspace-handlers'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { applyRunOnStartup } from './autostart'
@@ -34,10 +36,13 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
   (context) =>
     registerSessionHandlers({
       ...context,
-      followers: {
+      tabs: new SessionTabs(context.workspaceManager, {
         captureBeforeDelete: (sessionPath) => activityStatsStore.captureBeforeDelete(sessionPath),
-        forget: (sessionId) => context.tagManager.forget(sessionId),
-      },
+        async forget(sessionId) {
+          await context.archivedSessions.forget(sessionId)
+          await context.tagManager.forget(sessionId)
+        },
+      }),
     }),
   registerModelHandlers,
   ({ workspaceManager, globalDictationShortcut }, { tray }) =>
@@ -49,7 +54,11 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
       applyDictationShortcut: (binding) => globalDictationShortcut.apply(binding),
       applyPermissionMode: followPermissionMode(workspaceManager),
     }),
-  registerPermissionRulesHandlers,
+  ({ workspaceManager }) =>
+    registerPermissionRulesHandlers({
+      workspaceManager,
+      restartAgents: (workspace) => restartAgents(workspaceManager, workspace),
+    }),
   registerThemeHandlers,
   ({ workspaceManager, notesManager }) =>
     registerWorkspaceHandlers({

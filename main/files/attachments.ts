@@ -7,7 +7,7 @@ import {
 } from '../../shared/attachments'
 import { t } from '../../shared/i18n'
 import type { AttachmentContent } from '../../shared/types/files'
-import { isPathWithin } from '../sessions/session-roots'
+import { isPathWithin } from '../base/confinement'
 
 /** The user's own picks may lie anywhere; all else must lie in the folder that the panels show. */
 async function isPermitted(

@@ -2,8 +2,8 @@ import { realpath } from 'node:fs/promises'
 import { isAbsolute, relative, resolve } from 'node:path'
 import { canDiscardGitPatch, gitDiffPaths, splitGitDiff } from '../../shared/git-diff'
 import { t } from '../../shared/i18n'
+import { resolveInsideWorkspace } from '../base/confinement'
 import { execGit, gitValue } from '../git/run-git'
-import { resolveInsideWorkspace } from './confinement'
 import { GIT_OUTPUT_MAX_BUFFER_BYTES, GIT_TIMEOUT_MS, readUnstagedDiff } from './git-changes'
 
 function isPlainRepositoryPath(path: string): boolean {

@@ -9,13 +9,13 @@ import type {
   FileTreeNode,
   GitStatusEntry,
 } from '../../shared/types/files'
-import { watchGitHead } from '../git/head-watch'
 import {
   type FileAction,
   isPathInsideWorkspace,
   refusal,
   resolveInsideWorkspace,
-} from './confinement'
+} from '../base/confinement'
+import { watchGitHead } from '../git/head-watch'
 import { discardPatches } from './discard-changes'
 import { searchContent, searchFiles } from './file-search'
 import { buildTree } from './file-tree'

@@ -1,5 +1,5 @@
 import { relative } from 'node:path'
-import { isPathWithin } from './session-roots'
+import { isPathWithin } from '../base/confinement'
 
 // The agents name a project's session folder after the project's path. To find
 // a project's sessions, these rules must match theirs to the letter.

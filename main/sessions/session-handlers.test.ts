@@ -6,6 +6,7 @@ import { gitSandbox } from '../../test/git'
 import { gone } from '../../test/processes'
 import { request } from '../../test/requests'
 import { setVellExecutableOverride } from '../agent/cli'
+import { SessionTabs } from '../workspaces/session-tabs'
 import { WorkspaceManager } from '../workspaces/workspace-manager'
 import { ArchivedSessionsManager } from './archived-sessions'
 import { sanitizePath } from './project-folders'
@@ -33,6 +34,7 @@ beforeAll(async () => {
   setVellExecutableOverride(await vellAgent(), 'vell')
   manager = new WorkspaceManager()
   await manager.initialize()
+  const archivedSessions = new ArchivedSessionsManager()
   registerSessionHandlers({
     workspaceManager: manager,
     getActiveVell() {
@@ -40,11 +42,14 @@ beforeAll(async () => {
       if (!agent) throw new Error('No active workspace or Vell not running')
       return agent
     },
-    archivedSessions: new ArchivedSessionsManager(),
-    followers: {
+    archivedSessions,
+    tabs: new SessionTabs(manager, {
       captureBeforeDelete: async (sessionPath) => void captured.push(sessionPath),
-      forget: async (sessionId) => void forgotten.push(sessionId),
-    },
+      async forget(sessionId) {
+        forgotten.push(sessionId)
+        await archivedSessions.forget(sessionId)
+      },
+    }),
   })
 })
 beforeEach(() => {

@@ -8,6 +8,7 @@ import type { VellRpcManager } from '../agent/process-manager'
 import { check, isOptionalString, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { loadAppSettings } from '../settings/app-settings'
+import type { SessionTabs } from '../workspaces/session-tabs'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import type { ArchivedSessionsManager } from './archived-sessions'
 import { readForkPointsCached } from './fork-points'
@@ -22,15 +23,13 @@ import { exportHistory, readHistoryMessages } from './session-history'
 import { readSessionLineage } from './session-lineage'
 import { listSessions } from './session-list'
 import { isWithinSessionRoots } from './session-roots'
-import { type SessionFollowers, SessionTabs } from './session-tabs'
 import { withStoppedAnswers } from './stopped-answers'
 
 interface SessionHandlerDeps {
   workspaceManager: WorkspaceManager
   getActiveVell(): VellRpcManager
   archivedSessions: ArchivedSessionsManager
-  /** Tags and statistics, besides the archive. */
-  followers?: SessionFollowers
+  tabs: SessionTabs
 }
 
 async function findResumeTarget(manager: WorkspaceManager, cwd: string): Promise<string | null> {
@@ -44,15 +43,7 @@ async function findResumeTarget(manager: WorkspaceManager, cwd: string): Promise
 }
 
 export function registerSessionHandlers(deps: SessionHandlerDeps): void {
-  const { workspaceManager: manager, getActiveVell, archivedSessions, followers } = deps
-  const tabs = new SessionTabs(manager, {
-    captureBeforeDelete: followers?.captureBeforeDelete,
-    async forget(sessionId) {
-      await archivedSessions.forget(sessionId)
-      await followers?.forget(sessionId)
-    },
-  })
-
+  const { workspaceManager: manager, getActiveVell, archivedSessions, tabs } = deps
   registerTabHandlers(manager, tabs)
   registerStoreHandlers(manager, tabs, archivedSessions)
   registerAgentSessionHandlers(manager, getActiveVell)

@@ -1,5 +1,6 @@
-import { isAbsolute, join, relative, resolve } from 'node:path'
+import { join } from 'node:path'
 import type { AgentEngineKind, VellStartOptions } from '../../shared/types/agent'
+import { isPathWithin } from '../base/confinement'
 
 const homeDir = () => process.env.HOME ?? process.env.USERPROFILE ?? ''
 
@@ -17,12 +18,6 @@ export const getQorSessionsRoot = (): string => join(getQorAgentDir(), 'sessions
 /** The Vell root first; one entry when both agents share a home. */
 export function getSessionRoots(): string[] {
   return [...new Set([getSessionsRoot(), getQorSessionsRoot()])]
-}
-
-/** True for the folder itself too. Compares names only: resolve links first where they matter. */
-export function isPathWithin(path: string, folder: string): boolean {
-  const below = relative(resolve(folder), resolve(path))
-  return below === '' || !(isAbsolute(below) || below.startsWith('..'))
 }
 
 export function engineForSessionPath(path: string): AgentEngineKind | undefined {

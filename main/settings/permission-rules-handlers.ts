@@ -7,12 +7,7 @@ import { messageOf } from '../../shared/values'
 import { check, isOptionalString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { writeStoreFile } from '../base/store-file'
-import {
-  applyPermissionModeToStartOptions,
-  applyResumePreference,
-} from '../workspaces/start-options'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
-import { loadAppSettings } from './app-settings'
 import {
   buildWorkspaceRulesStatus,
   formatRules,
@@ -38,28 +33,13 @@ const fileFilters = () => [
   { name: t('dialogs.permissionRules.fileFilterName'), extensions: ['json'] },
 ]
 
-/** Agents learn at their start whether their folder is trusted. */
-async function restartAgents(manager: WorkspaceManager, { id, path }: Workspace): Promise<void> {
-  const settings = await loadAppSettings(path)
-  const startOptions = () =>
-    applyPermissionModeToStartOptions(applyResumePreference({ cwd: path }, settings), settings)
-  const running = manager.getSessionRuntimes(id).filter(({ status }) => status === 'running')
-  if (running.length > 0) {
-    await Promise.all(
-      running.map(({ runtimeId }) => manager.restartSessionRuntime(runtimeId, startOptions())),
-    )
-    return
-  }
-  const agent = manager.getVellManager(id)
-  if (agent?.getStatus().status !== 'running') return
-  agent.stop()
-  await agent.start(startOptions())
-}
-
 export function registerPermissionRulesHandlers({
   workspaceManager,
+  restartAgents,
 }: {
   workspaceManager: WorkspaceManager
+  /** Agents learn at their start whether their folder is trusted. */
+  restartAgents: (workspace: Workspace) => Promise<void>
 }): void {
   const activeFolder = () => workspaceManager.getActiveWorkspace()?.path ?? null
   const requireWorkspace = () => {
@@ -139,7 +119,7 @@ export function registerPermissionRulesHandlers({
     const { path } = workspace
     if (trusted !== workspaceTrustStore.isTrusted(path)) {
       await (trusted ? workspaceTrustStore.trust(path) : workspaceTrustStore.revoke(path))
-      await restartAgents(workspaceManager, workspace)
+      await restartAgents(workspace)
     }
     return buildWorkspaceRulesStatus(path)
   })

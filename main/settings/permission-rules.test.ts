@@ -7,6 +7,7 @@ import { gitSandbox } from '../../test/git'
 import { gone } from '../../test/processes'
 import { request } from '../../test/requests'
 import { setVellExecutableOverride } from '../agent/cli'
+import { restartAgents } from '../workspaces/restart-agents'
 import { WorkspaceManager } from '../workspaces/workspace-manager'
 import {
   importRules,
@@ -25,7 +26,10 @@ beforeAll(async () => {
   setVellExecutableOverride(await vellAgent(), 'vell')
   manager = new WorkspaceManager()
   await manager.initialize()
-  registerPermissionRulesHandlers({ workspaceManager: manager })
+  registerPermissionRulesHandlers({
+    workspaceManager: manager,
+    restartAgents: (workspace) => restartAgents(manager, workspace),
+  })
 })
 afterAll(async () => {
   const pids = manager.getSessionRuntimes().map(({ pid }) => pid)

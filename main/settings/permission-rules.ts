@@ -9,9 +9,9 @@ import {
 } from '../../shared/permission-rules'
 import type { PermissionRule, WorkspaceRulesStatus } from '../../shared/types/permissions'
 import { messageOf } from '../../shared/values'
+import { resolveInsideWorkspace } from '../base/confinement'
 import { getGuiDataPath } from '../base/data-dir'
 import { writeStoreFile } from '../base/store-file'
-import { resolveInsideWorkspace } from '../files/confinement'
 import { loadAppSettings, saveAppSettings } from './app-settings'
 import { workspaceTrustStore } from './workspace-trust'
 

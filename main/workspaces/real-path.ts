@@ -1,7 +1,7 @@
 import { lstatSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
+import { isPathWithin } from '../base/confinement'
 import { getGuiDataPath } from '../base/data-dir'
-import { isPathWithin } from '../sessions/session-roots'
 
 const MANAGED_WORKTREES_DIR = 'worktrees'
 

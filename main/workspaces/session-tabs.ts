@@ -4,12 +4,12 @@ import { pathsEqual } from '../../shared/paths'
 import type { LaunchTaskOptions, SessionDeleteResult } from '../../shared/types/sessions'
 import type { SessionRuntimeCloseResult, SessionRuntimeInfo } from '../../shared/types/workspace'
 import { check } from '../base/arguments'
+import { deleteSessionFile } from '../sessions/delete-session'
+import { sessionIdOf } from '../sessions/session-folders'
+import { isWithinSessionRoots } from '../sessions/session-roots'
 import { loadAppSettings } from '../settings/app-settings'
-import { applyModelDefaults, applyPermissionModeToStartOptions } from '../workspaces/start-options'
-import type { WorkspaceManager } from '../workspaces/workspace-manager'
-import { deleteSessionFile } from './delete-session'
-import { sessionIdOf } from './session-folders'
-import { isWithinSessionRoots } from './session-roots'
+import { applyModelDefaults, applyPermissionModeToStartOptions } from './start-options'
+import type { WorkspaceManager } from './workspace-manager'
 
 /** What else knows of a session, and must hear when its file goes. */
 export interface SessionFollowers {

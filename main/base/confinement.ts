@@ -11,7 +11,16 @@ export type FileAction = keyof typeof WORKSPACE_ESCAPE_KEYS
 
 export const refusal = (action: FileAction): Error => new Error(t(WORKSPACE_ESCAPE_KEYS[action]))
 
-/** Compares names only; the workspace folder itself is not inside. */
+/**
+ * For folders that agents and we fill: the folder itself counts, an entry whose name begins with two
+ * dots doesn't. Compares names only: resolve links first where they matter.
+ */
+export function isPathWithin(path: string, folder: string): boolean {
+  const below = relative(resolve(folder), resolve(path))
+  return below === '' || !(isAbsolute(below) || below.startsWith('..'))
+}
+
+/** For the user's folder, which may hold any name but is no file itself. Compares names only. */
 export function isPathInsideWorkspace(workspacePath: string, filePath: string): boolean {
   const below = relative(resolve(workspacePath), resolve(workspacePath, filePath))
   return below !== '' && below !== '..' && !below.startsWith(`..${sep}`) && !isAbsolute(below)

@@ -2,6 +2,10 @@ import { startTransition, useLayoutEffect, useState } from 'react'
 import { useAppStore } from './index'
 import type { AppStore } from './store'
 
+/** So long after a key the user counts as typing, and drawings keep this distance. */
+const TYPING_MS = 500
+const TYPING_PAUSE_MS = 100
+
 const listeners = new Set<() => void>()
 let drawn = useAppStore.getState()
 let isFrameAsked = false
@@ -9,6 +13,15 @@ let isFrameAsked = false
 let isDrawing = false
 let pacers = 0
 let askedAt = 0
+let lastKeyAt = Number.NEGATIVE_INFINITY
+
+window.addEventListener(
+  'keydown',
+  () => {
+    lastKeyAt = performance.now()
+  },
+  { capture: true, passive: true },
+)
 
 function askForFrame(): void {
   if (isFrameAsked || isDrawing || drawn === useAppStore.getState()) return
@@ -59,10 +72,15 @@ export function FramePacer(): null {
   useLayoutEffect(() => {
     if (!isDrawing) return
     // As much time for everything else, so that keys are heard on a busy machine too.
-    setTimeout(() => {
-      isDrawing = false
-      askForFrame()
-    }, performance.now() - askedAt)
+    const now = performance.now()
+    const isTyping = now - lastKeyAt < TYPING_MS
+    setTimeout(
+      () => {
+        isDrawing = false
+        askForFrame()
+      },
+      Math.max(now - askedAt, isTyping ? TYPING_PAUSE_MS : 0),
+    )
   }, [shown])
   return null
 }

@@ -4,10 +4,10 @@ import { t } from '../i18n'
 import { addNotice, idleTurnState } from './chat'
 import { refusalOf } from './failures'
 import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
-import { followRuntime } from './runtime-records'
+import { followRuntime } from './follow-runtime'
+import { agentOfNewRuntime, isWorking, withoutRuntime } from './runtime-state'
 import { scheduleSessionListRefresh } from './session-list'
 import type { AppStore, Slice } from './store'
-import { agentOfRuntime, isWorking } from './switch-session'
 import { launchTask, type TaskLaunch } from './task-launch'
 import { isGlobalWorkflowOpen } from './workflows'
 
@@ -100,26 +100,6 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
   },
   handleSessionRuntime: (runtime) => followRuntime(set, get, runtime),
 })
-
-/** Its agent is starting, even if the record was made a moment before. */
-export function agentOfNewRuntime(runtime: SessionRuntimeInfo) {
-  const agent = agentOfRuntime(runtime)
-  return agent.vellStatus === 'stopped' ? { ...agent, vellStatus: 'starting' as const } : agent
-}
-
-export function withoutRuntime(
-  {
-    sessionRuntimes,
-    activeSessionRuntimeId,
-  }: Pick<SessionTabsSlice, 'sessionRuntimes' | 'activeSessionRuntimeId'>,
-  runtimeId: string,
-) {
-  const { [runtimeId]: _closed, ...rest } = sessionRuntimes
-  return {
-    sessionRuntimes: runtimeId in sessionRuntimes ? rest : sessionRuntimes,
-    activeSessionRuntimeId: activeSessionRuntimeId === runtimeId ? null : activeSessionRuntimeId,
-  }
-}
 
 /** A workspace's session tabs, newest first. */
 export function sessionTabs(

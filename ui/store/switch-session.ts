@@ -1,4 +1,3 @@
-import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { messageOf } from '../../shared/values'
 import { t } from '../i18n'
 import { addNotice, idleTurnState } from './chat'
@@ -10,10 +9,11 @@ import {
   sessionLoadGeneration,
   whileMainMoves,
 } from './navigation'
+import { agentOfRuntime, isWorking } from './runtime-state'
 import { returnQueuedFor } from './send-queue'
 import { scheduleSessionListRefresh } from './session-list'
 import { createStaleGuard } from './stale-guard'
-import type { AppStore, GetStore, SetStore } from './store'
+import type { GetStore, SetStore } from './store'
 
 const COALESCE_MS = 40
 
@@ -124,31 +124,5 @@ async function showSession(
     scheduleSessionListRefresh(get)
   } catch (error) {
     if (isCurrent()) fail(t('store.messages.switchSessionError', { detail: messageOf(error) }))
-  }
-}
-
-export function isWorking({ activity }: Pick<SessionRuntimeInfo, 'activity'>): boolean {
-  return activity === 'working' || activity === 'needs-approval'
-}
-
-/** The chat's agent as its runtime's record tells it. */
-export function agentOfRuntime(
-  runtime: SessionRuntimeInfo,
-): Pick<
-  AppStore,
-  | 'activeSessionRuntimeId'
-  | 'vellStatus'
-  | 'vellStartupPhase'
-  | 'vellPid'
-  | 'vellEngine'
-  | 'vellError'
-> {
-  return {
-    activeSessionRuntimeId: runtime.runtimeId,
-    vellStatus: runtime.status,
-    vellStartupPhase: runtime.startupPhase ?? null,
-    vellPid: runtime.pid,
-    vellEngine: runtime.engine ?? 'vell',
-    vellError: runtime.error,
   }
 }

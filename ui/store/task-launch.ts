@@ -2,8 +2,8 @@ import { messageOf } from '../../shared/values'
 import { t } from '../i18n'
 import { addNotice } from './chat'
 import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
+import { agentOfNewRuntime } from './runtime-state'
 import { scheduleSessionListRefresh } from './session-list'
-import { agentOfNewRuntime } from './session-tabs'
 import type { GetStore, SetStore } from './store'
 
 const MAX_TAB_LABEL = 60

@@ -4,9 +4,9 @@ import { workspaceHasLiveVell } from './agent'
 import { addNotice, idleTurnState } from './chat'
 import { inBackground } from './failures'
 import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
+import { agentOfRuntime, isWorking } from './runtime-state'
 import { scheduleSessionListRefresh } from './session-list'
 import type { AppStore, GetStore, SetStore } from './store'
-import { agentOfRuntime, isWorking } from './switch-session'
 
 export interface ActivationOptions {
   /** The caller switches to a session right after. */

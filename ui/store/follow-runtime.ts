@@ -3,11 +3,10 @@ import { t } from '../i18n'
 import { addNotice } from './chat'
 import { historyLoadingRuntime } from './history-loads'
 import { arriveAtSession, isBetweenSessions, isLeftRuntime } from './navigation'
+import { agentOfRuntime, isWorking, withoutRuntime } from './runtime-state'
 import { holdSendQueue, withSessionFile } from './send-queue'
 import { enqueueAttachBackfill } from './session-history'
-import { withoutRuntime } from './session-tabs'
 import type { GetStore, SetStore } from './store'
-import { agentOfRuntime, isWorking } from './switch-session'
 import { completeTurn } from './turn'
 
 /** Takes a record that main pushed; the chat follows the one of its session. */

@@ -284,3 +284,46 @@ test('a file named in an answer opens beside it, the one of two that was meant',
   await page.setViewportSize({ width: 1000, height: 800 })
   await vi.waitFor(async () => expect(await isBeside()).toBe(false), PATIENCE)
 })
+
+test("an agent's question is answered by the clock, or by what the user picks and writes", async () => {
+  const ask = (question: string, more: object) => ({
+    call: {
+      name: 'ask_user',
+      arguments: { question, options: [{ label: 'Red' }, { label: 'Blue' }], ...more },
+    },
+  })
+  const { page, say } = await openChat({
+    on: {
+      prompt: [
+        {
+          run: [
+            ask('Which door?', { recommended: 'Blue', timeoutSeconds: 5 }),
+            ask('Which walls?', { multiSelect: true }),
+          ],
+        },
+      ],
+    },
+  })
+  await say('Paint')
+  const card = page.getByRole('region', { name: 'Decision needed' })
+  await card.getByText('Which door?').waitFor()
+  await card.getByText(/the recommended option is used in \ds/).waitFor()
+
+  await card.getByText('Which walls?').waitFor()
+  const answer = card.getByRole('button', { name: 'Answer' })
+  expect(await answer.isDisabled()).toBe(true)
+  await card.getByRole('button', { name: 'Blue' }).click()
+  await card.getByRole('button', { name: 'Red' }).click()
+  await card.getByRole('button', { name: /^Other/ }).click()
+  await page.keyboard.type('and a stripe')
+  await answer.click()
+  await card.waitFor({ state: 'detached' })
+
+  await page.getByRole('button', { name: 'Ran 2 tools' }).click()
+  const results = page.locator('.chat-result')
+  await vi.waitFor(async () => expect(await results.count()).toBe(2))
+  expect(await results.nth(0).textContent()).toContain('Blue')
+  for (const part of ['Red', 'Blue']) {
+    expect(await results.nth(1).textContent()).toContain(part)
+  }
+})

@@ -2,14 +2,14 @@ import 'katex/dist/katex.min.css'
 import './markdown.css'
 import { useState } from 'react'
 import { useContextMenu } from '../../controls/context-menu'
-import { type AppStore, useAppStore } from '../../store'
+import { settingOf } from '../../store/setting'
+import { sharedSelector } from '../../store/shared-selector'
 import { ErrorBoundary } from '../error-boundary'
 import { type MarkdownDocument, parseDocument } from './document'
 import { MarkdownBlock } from './draw-blocks'
 import { MarkdownMenu } from './elements'
 
-const singleDollarMathOf = ({ settingsDraft, settings }: AppStore) =>
-  settingsDraft.singleDollarMath ?? settings?.singleDollarMath ?? false
+const useSingleDollarMath = sharedSelector((state) => settingOf(state, 'singleDollarMath'))
 
 export function MarkdownRenderer({ content }: { content: string }) {
   const { show, ContextMenuComponent } = useContextMenu()
@@ -26,7 +26,7 @@ export function MarkdownRenderer({ content }: { content: string }) {
 }
 
 function MarkdownText({ content }: { content: string }) {
-  const singleDollarMath = useAppStore(singleDollarMathOf)
+  const singleDollarMath = useSingleDollarMath()
   const [read] = useState(createReader)
   return read(content, singleDollarMath).blocks.map((nodes, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added at the end

@@ -1,3 +1,6 @@
+import { splitAttachedFiles } from './attached-files'
+import { stripInjectedPreamble } from './planning-prompt'
+
 const MAX_PREVIEW_CHARS = 120
 
 /** Counted in code points, so that no character is cut in half. */
@@ -7,8 +10,9 @@ export function truncateTitle(text: string, limit: number): string {
   return characters.length > limit ? `${characters.slice(0, limit).join('')}…` : text
 }
 
-/** A prompt in one short line; null when it is blank. */
+/** What the user asked for, in one short line; null when the prompt is blank. */
 export function sessionPreview(prompt: string): string | null {
-  const line = prompt.replace(/\s+/g, ' ').trim()
+  const { text, fileNames } = splitAttachedFiles(stripInjectedPreamble(prompt))
+  const line = (text.trim() || fileNames.join(', ')).replace(/\s+/g, ' ').trim()
   return line ? truncateTitle(line, MAX_PREVIEW_CHARS) : null
 }

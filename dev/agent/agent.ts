@@ -100,8 +100,10 @@ export class Agent {
   }
 
   async stop(): Promise<void> {
+    const hadWaiting = this.steering.length + this.followUps.length > 0
     this.steering.length = 0
     this.followUps.length = 0
+    if (hadWaiting) this.tellQueue()
     this.run?.stop()
     await this.running
   }

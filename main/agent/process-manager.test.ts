@@ -32,7 +32,7 @@ test('a crash is tried again once, and the error tells all that was written', as
   expect(await start()).toMatchObject({
     status: 'error',
     pid: null,
-    error: `ключа нет ${notice}ключа нет ${notice}`,
+    error: [`ключа нет `, notice, `ключа нет `, notice].join('\n'),
   })
   expect(log().filter((entry) => entry.event === 'start')).toHaveLength(2)
 })

@@ -46,6 +46,7 @@ export interface VellExit {
 }
 
 interface VellRpcEvents {
+  'dialog-answered': [id: string]
   'status-change': [status: VellStatus['status']]
   'startup-phase': [phase: VellStartupPhase]
   event: [event: AgentEvent]
@@ -59,6 +60,7 @@ interface VellRpcEvents {
 
 /** Names under which no agent may speak: those above, and "error", which throws when unheard. */
 const OWN_EVENTS = new Set<unknown>([
+  'dialog-answered',
   'status-change',
   'startup-phase',
   'event',
@@ -169,6 +171,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
 
   sendExtensionUiResponse(id: string, response: Omit<ExtensionUiResponse, 'type' | 'id'>): void {
     this.sendCommandFireAndForget({ type: 'extension_ui_response', id, ...response })
+    this.emit('dialog-answered', id)
   }
 
   private input(): Writable | null {
@@ -248,7 +251,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     try {
       child = spawnAgent(cli, options)
     } catch (error) {
-      this.capture(`${messageOf(error)}\n`)
+      this.captureLine(messageOf(error))
       return 'crashed'
     }
     this.process = child
@@ -303,7 +306,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
             this.handleExit({ code, signal })
             return
           }
-          if (code) this.capture(t('errors.vell.exitedBeforeReady', { code }))
+          if (code) this.captureLine(t('errors.vell.exitedBeforeReady', { code }))
           settle('crashed')
         },
       })
@@ -324,7 +327,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   private reportSpawnError(error: Error): void {
     console.error('[Vell] Spawn error:', error.message)
     appLog.error('vell', 'Spawn error', error)
-    this.capture(`${t('errors.vell.spawnError', { detail: error.message })}\n`)
+    this.captureLine(t('errors.vell.spawnError', { detail: error.message }))
   }
 
   private handleExit(exit: VellExit): void {
@@ -362,6 +365,12 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
       detach()
       lines.close()
     }
+  }
+
+  /** Our own words stand on a line of their own, whatever the agent wrote before. */
+  private captureLine(text: string): void {
+    const startsLine = this.stderrBuffer === '' || this.stderrBuffer.endsWith('\n')
+    this.capture(`${startsLine ? '' : '\n'}${text}\n`)
   }
 
   private capture(text: string): void {

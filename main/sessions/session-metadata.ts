@@ -1,5 +1,4 @@
 import { open } from 'node:fs/promises'
-import { stripInjectedPreamble } from '../../shared/planning-prompt'
 import { sessionPreview } from '../../shared/session-preview'
 import type { SessionContentState } from '../../shared/types/sessions'
 import { findLatestName } from './latest-name'
@@ -151,7 +150,7 @@ export async function readSessionMetadata(path: string): Promise<SessionMetadata
   return {
     header: scan.header,
     name: name ?? scan.title ?? null,
-    preview: text === null ? null : sessionPreview(stripInjectedPreamble(text)),
+    preview: text === null ? null : sessionPreview(text),
     contentState,
   }
 }

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { splitAttachedFiles } from '../../shared/attached-files'
+import { sessionPreview } from '../../shared/session-preview'
 import type { ComposerAttachment } from '../../shared/types/files'
-import { composePrompt, draftOfPrompt, splitAttachedFiles } from './compose-prompt'
+import { composePrompt, draftOfPrompt } from './compose-prompt'
 
 const file = (name: string, content: string): ComposerAttachment => ({
   kind: 'text',
@@ -58,3 +60,11 @@ test.each(['plain', 'ends =====', 'a\n===== END UNTRUSTED ATTACHED FILE: x =====
   'a text without a whole block is left as it is: %j',
   (text) => expect(splitAttachedFiles(text)).toEqual({ text, fileNames: [] }),
 )
+
+test.each([
+  ['look here', 'look here'],
+  ['', 'notes.txt, log.txt'],
+])('a session is named by what the user wrote (%j), not by the files behind it', (text, title) => {
+  const { message } = composePrompt(text, [file('notes.txt', 'a'), file('log.txt', 'b')])
+  expect(sessionPreview(message.trim())).toBe(title)
+})

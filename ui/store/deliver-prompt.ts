@@ -1,3 +1,4 @@
+import { splitAttachedFiles } from '../../shared/attached-files'
 import { buildPlanningPrompt } from '../../shared/planning-prompt'
 import {
   promptRanWithoutAgent,
@@ -6,7 +7,7 @@ import {
   reportsPromptOutcome,
 } from '../../shared/prompt-outcome'
 import { messageOf } from '../../shared/values'
-import { type ComposedPrompt, draftOfPrompt, splitAttachedFiles } from '../composer/compose-prompt'
+import { type ComposedPrompt, draftOfPrompt } from '../composer/compose-prompt'
 import { t } from '../i18n'
 import { sessionIdOfFile } from '../sessions/session-id'
 import { notePromptSent } from './agent-runs'

@@ -1,4 +1,3 @@
-import { stripInjectedPreamble } from '../../shared/planning-prompt'
 import { sessionPreview, truncateTitle } from '../../shared/session-preview'
 import type { ForkPoint } from '../../shared/types/sessions'
 import { messageOf } from '../../shared/values'
@@ -116,5 +115,5 @@ function sessionTitleForFork(
   messages: ChatMessage[],
 ): string | null {
   const firstPrompt = messages.find(({ role }) => role === 'user')?.content ?? ''
-  return sessionName?.trim() || sessionPreview(stripInjectedPreamble(firstPrompt))
+  return sessionName?.trim() || sessionPreview(firstPrompt)
 }

@@ -1,3 +1,4 @@
+import { sessionPreview } from '../../shared/session-preview'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import { sessionIdOfFile } from '../sessions/session-id'
 import type { AppStore, GetStore, Slice } from './store'
@@ -65,7 +66,7 @@ function withActiveSession(listed: SessionListEntry[], state: AppStore): Session
     vellSessionId: sessionState.sessionId ?? undefined,
     engine: vellEngine,
     name: sessionState.sessionName ?? null,
-    preview: firstPrompt?.content ?? null,
+    preview: firstPrompt ? sessionPreview(firstPrompt.content) : null,
     contentState: 'non-empty',
     lastModified: Date.now(),
     projectPath: activeWorkspace?.path ?? '',

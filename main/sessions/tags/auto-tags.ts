@@ -1,3 +1,4 @@
+import { splitAttachedFiles } from '../../../shared/attached-files'
 import { stripInjectedPreamble } from '../../../shared/planning-prompt'
 import type { AutoTagCandidate, AutoTagMap } from '../../../shared/types/sessions'
 import { isRecord } from '../../../shared/values'
@@ -15,7 +16,7 @@ interface AutoTagStore {
 
 async function deriveAutoTag(sessionFilePath: string): Promise<string | null> {
   const text = await readFirstUserMessage(sessionFilePath)
-  return text === null ? null : extractKeyword(stripInjectedPreamble(text))
+  return text === null ? null : extractKeyword(splitAttachedFiles(stripInjectedPreamble(text)).text)
 }
 
 function fromFile(stored: Record<string, unknown> = {}): AutoTagStore {

@@ -1,6 +1,6 @@
 import { Copy, Download, FileText, GitBranch, ImageOff, Pencil, RotateCcw } from 'lucide-react'
 import { useMemo } from 'react'
-import { splitAttachedFiles } from '../../composer/compose-prompt'
+import { splitAttachedFiles } from '../../../shared/attached-files'
 import { useTranslation } from '../../i18n'
 import type { ChatImageAttachment, ChatMessage } from '../types'
 import { ActionButton } from './action-button'

@@ -55,6 +55,7 @@ test('a dialog in the background marks its workspace and is answered once it is 
   const state = async () => (await request('workspace:activity'))[back.id]?.state
   await waitFor(async () => expect(await state()).toBe('needs-approval'))
   expect(await request('ui:pending-get')).toEqual({ [back.id]: 1 })
+  expect(workspaceManager.getSessionRuntime(runtimeId)?.activity).toBe('needs-approval')
   expect(pushes).not.toContainEqual(['event:vell', expect.objectContaining(dialog)])
 
   pushes.length = 0
@@ -66,6 +67,7 @@ test('a dialog in the background marks its workspace and is answered once it is 
   await expect(request('ui:input-response', 7 as never, 'x')).rejects.toThrow('id must be a string')
   await request('ui:input-response', 'd', 'Ada')
   expect(await state()).toBe('working')
+  expect(workspaceManager.getSessionRuntime(runtimeId)?.activity).toBe('working')
   await waitFor(() =>
     expect(readLog(logFile).map(({ command }) => command)).toContainEqual({
       type: 'extension_ui_response',

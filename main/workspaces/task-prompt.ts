@@ -62,8 +62,16 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
       if (table.has(entry)) react(event)
     })
 
+  const asking = new Set<unknown>()
+  let activityBefore = entry.info.activity
+  const settleDialog = (id: unknown) => {
+    if (!asking.delete(id) || asking.size > 0 || !table.has(entry)) return
+    if (entry.info.activity === 'needs-approval') table.setActivity(entry, activityBefore)
+  }
+
   on('status-change', () => {
     const { status } = manager.getStatus()
+    if (status !== 'running') asking.clear()
     if (status === 'running' && entry.info.activity === 'failed') {
       entry.info = { ...entry.info, activity: null }
     }
@@ -76,13 +84,21 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
     entry.info = info
     table.setActivity(entry, 'working')
   })
-  on('agent_end', () => table.setActivity(entry, 'completed'))
+  on('agent_end', () => {
+    asking.clear()
+    table.setActivity(entry, 'completed')
+  })
   on('prompt_result', (event) => {
     if (entry.runlessPromptRuns !== entry.agentRunStarts) return
     settleRunlessPrompt(table, entry, promptResultRefusal(event))
   })
   on('extension_ui_request', (event) => {
-    if (BLOCKING_DIALOGS.has(String(event.method))) table.setActivity(entry, 'needs-approval')
+    if (event.method === 'cancel') settleDialog(event.targetId)
+    if (!BLOCKING_DIALOGS.has(String(event.method))) return
+    if (asking.size === 0) activityBefore = entry.info.activity
+    asking.add(event.id)
+    table.setActivity(entry, 'needs-approval')
   })
+  manager.on('dialog-answered', settleDialog)
   on('exit', () => table.setActivity(entry, 'failed'))
 }

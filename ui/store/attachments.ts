@@ -1,7 +1,7 @@
 import type { ComposerAttachment } from '../../shared/types/files'
 import { type AttachmentSource, readAttachmentBatch } from '../composer/attachments/read-batch'
 import { EMPTY_COMPOSER_DRAFT } from '../composer/compose-prompt'
-import { composerWorkspaceId } from './deliver-prompt'
+import { composerWorkspaceId } from './composer'
 import type { Slice } from './store'
 
 /** What is attached to the prompt being written is part of its workspace's draft. */

@@ -41,6 +41,10 @@ export interface ComposerSlice {
   clearComposerFocusRequest: () => void
 }
 
+/** The composer and its queue belong to a workspace, or to none (""). */
+export const composerWorkspaceId = ({ activeWorkspace }: AppStore): string =>
+  activeWorkspace?.id ?? ''
+
 export const createComposerSlice: Slice<ComposerSlice> = (set, get) => ({
   composerDrafts: {},
   returnedDrafts: {},
@@ -58,8 +62,8 @@ export const createComposerSlice: Slice<ComposerSlice> = (set, get) => ({
       ),
     })),
   returnToComposer: (workspaceId, draft) => {
-    const { activeWorkspace, composerDrafts, returnedDrafts, saveComposerDraft } = get()
-    if (workspaceId !== (activeWorkspace?.id ?? '')) {
+    const { composerDrafts, returnedDrafts, saveComposerDraft } = get()
+    if (workspaceId !== composerWorkspaceId(get())) {
       saveComposerDraft(workspaceId, joinDrafts(draft, composerDrafts[workspaceId]))
       return
     }

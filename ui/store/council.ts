@@ -1,6 +1,7 @@
 import type { CouncilMemberResult } from '../../shared/types/council'
 import type { CouncilMemberId } from '../../shared/types/settings'
-import { composerWorkspaceId, deliverPrompt } from './deliver-prompt'
+import { composerWorkspaceId } from './composer'
+import { deliverPrompt } from './deliver-prompt'
 import { sessionLoadGeneration } from './navigation'
 import type { Slice } from './store'
 

@@ -12,19 +12,16 @@ import { t } from '../i18n'
 import { sessionIdOfFile } from '../sessions/session-id'
 import { notePromptSent } from './agent-runs'
 import { addNotice, idleTurnState } from './chat'
+import { composerWorkspaceId } from './composer'
 import { expectSuccess } from './failures'
 import { generateId } from './ids'
 import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
 import { isBetweenSessions, isMainMoving, whileInWorkspace } from './navigation'
 import { refusalText } from './prompt-refusal'
-import { releaseSendQueue, settleSendQueue } from './send-queue'
+import { releaseSendQueue, settleSendQueue } from './queued-prompts'
 import { shownSession } from './session-identity'
 import { isActiveSessionListed, scheduleSessionListRefresh } from './session-list'
 import type { AppStore, GetStore, SetStore } from './store'
-
-/** The composer and its queue belong to a workspace, or to none (""). */
-export const composerWorkspaceId = ({ activeWorkspace }: AppStore): string =>
-  activeWorkspace?.id ?? ''
 
 /**
  * Hands a prompt to the session that is shown now, starting its agent when needed. False when it

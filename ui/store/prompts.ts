@@ -2,10 +2,11 @@ import { messageOf } from '../../shared/values'
 import { draftOfPrompt, type SendPromptOptions } from '../composer/compose-prompt'
 import { t } from '../i18n'
 import { addNotice } from './chat'
-import { composerWorkspaceId, deliverPrompt } from './deliver-prompt'
+import { composerWorkspaceId } from './composer'
+import { deliverPrompt } from './deliver-prompt'
 import { expectSuccess } from './failures'
 import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
-import { holdSendQueue } from './send-queue'
+import { holdSendQueue } from './queued-prompts'
 import type { Slice } from './store'
 
 export interface PromptsSlice {

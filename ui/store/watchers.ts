@@ -1,5 +1,6 @@
 import type { StoreApi } from 'zustand'
-import { isSessionOnItsWay, startWithQueued } from './send-queue'
+import { isSessionOnItsWay } from './queued-prompts'
+import { startWithQueued } from './send-queue'
 import type { AppStore } from './store'
 import { backfillStreamingText } from './streamed-text'
 import { noteTurnStart } from './turn-activity'

@@ -12,7 +12,7 @@ import {
   rememberProjectTabOrder,
   type TabPlacement,
 } from './project-tabs'
-import { withoutHeld, withoutWorkspaceQueue } from './send-queue'
+import { withoutHeld, withoutWorkspaceQueue } from './queued-prompts'
 import type { Slice } from './store'
 import {
   type ActivationOptions,

@@ -1,8 +1,8 @@
+import type { QueuedPrompt } from '../../store/queued-prompts'
 import './send-queue-list.css'
 import { ListOrdered, Paperclip, Pencil, SendHorizontal, X } from 'lucide-react'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
-import type { QueuedPrompt } from '../../store/send-queue'
 
 /** Prompts that wait for the running turn to end, the next one first. */
 export function SendQueueList({

@@ -323,7 +323,11 @@ test("an agent's question is answered by the clock, or by what the user picks an
   const results = page.locator('.chat-result')
   await vi.waitFor(async () => expect(await results.count()).toBe(2))
   expect(await results.nth(0).textContent()).toContain('Blue')
-  for (const part of ['Red', 'Blue']) {
+  await results
+    .nth(1)
+    .getByRole('button', { name: /^The user chose/ })
+    .click()
+  for (const part of ['Red', 'Blue', 'and a stripe']) {
     expect(await results.nth(1).textContent()).toContain(part)
   }
 })

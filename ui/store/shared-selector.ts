@@ -24,5 +24,5 @@ export function sharedSelector<Value>(select: (state: AppStore) => Value): () =>
     }
   }
   const read = () => select(useAppStore.getState())
-  return () => useSyncExternalStore(subscribe, read)
+  return () => useSyncExternalStore(subscribe, read, read)
 }

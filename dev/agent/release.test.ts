@@ -117,7 +117,7 @@ test('what an untrusted workspace allows is asked all the same, what it denies i
 
   writeFileSync(file, '{')
   const guarded = start({ VELL_DESKTOP_PERMISSION_MODE: 'trusted' })
-  await guarded.command('prompt', { message: 'read a.txt' })
+  await guarded.command('prompt', { message: 'read @a.txt' })
   expect((await guarded.until(isDialog)).message).toContain(file)
 })
 

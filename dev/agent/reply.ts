@@ -56,7 +56,7 @@ const SKILLS: Skill[] = [
   {
     usage: 'read FILE',
     does: 'shows a file',
-    pattern: /^(?:read|open|show)\s+(\S.*)$/i,
+    pattern: /^(?:read|open|show)\s+@?(\S.*)$/i,
     act: async (turn, path) => {
       const show = (text: string) => `**${path}**\n\n${fenced(text, extname(path).slice(1))}`
       if (!(await use(turn, 'read', { path }, show))) return
@@ -66,7 +66,7 @@ const SKILLS: Skill[] = [
   {
     usage: 'list [FOLDER]',
     does: 'lists a folder',
-    pattern: /^(?:list|ls)(?:\s+(\S.*))?$/i,
+    pattern: /^(?:list|ls)(?:\s+@?(\S.*))?$/i,
     act: async (turn, path = '.') => {
       const show = (text: string) => `\`${path}\` holds:\n\n${fenced(text)}`
       const [name, input] = turn.agent.toolbox.has('ls')
@@ -107,7 +107,7 @@ const SKILLS: Skill[] = [
   {
     usage: 'edit FILE: OLD => NEW',
     does: 'replaces a text that stands once in the file',
-    pattern: /^edit\s+([^:\n]+?)\s*:\s*([\s\S]+?)\s*=>\s*([\s\S]*)$/i,
+    pattern: /^edit\s+@?([^:\n]+?)\s*:\s*([\s\S]+?)\s*=>\s*([\s\S]*)$/i,
     act: async (turn, path, oldText, newText) => {
       const show = () => `Replaced the text in **${path}**.`
       if (!(await use(turn, 'edit', { path, oldText, newText }, show))) return
@@ -117,7 +117,7 @@ const SKILLS: Skill[] = [
   {
     usage: 'write FILE: TEXT',
     does: 'writes a file',
-    pattern: /^write\s+([^:\n]+?)\s*:\s*([\s\S]*)$/i,
+    pattern: /^write\s+@?([^:\n]+?)\s*:\s*([\s\S]*)$/i,
     act: async (turn, path, content) => {
       const show = () => `Wrote **${path}**.`
       if (!(await use(turn, 'write', { path, content: `${content}\n` }, show))) return

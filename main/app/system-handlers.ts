@@ -45,7 +45,10 @@ async function pathKind(path: unknown): Promise<PathKind> {
   )
 }
 
-export function registerSystemHandlers({ approvedAttachmentPaths }: IpcContext): void {
+export function registerSystemHandlers({
+  approvedAttachmentPaths,
+  workspaceManager,
+}: IpcContext): void {
   handle('system:open-dialog', async (options) => {
     const mode = isRecord(options) && options.mode === 'either' ? 'either' : 'directory'
     const { canceled, filePaths } = await dialog.showOpenDialog({
@@ -57,6 +60,7 @@ export function registerSystemHandlers({ approvedAttachmentPaths }: IpcContext):
   handle('system:open-attachment-dialog', async (options) => {
     const { canceled, filePaths } = await dialog.showOpenDialog({
       ...dialogTextOptions(options),
+      defaultPath: workspaceManager.getActiveWorkspace()?.path,
       properties: ['openFile', 'multiSelections'],
     })
     if (canceled) return []

@@ -11,8 +11,13 @@ p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere; }
 label { display: block; margin: 8px 0; }
 footer { display: flex; justify-content: flex-end; gap: 8px; margin-top: 16px; }
 button, input, select { font: inherit; }
-button { padding: 5px 14px; }
-input:not([type]) { box-sizing: border-box; width: 100%; padding: 5px 8px; }
+button { padding: 5px 14px; border: 1px solid #8886; border-radius: 6px; background: #8882; color: inherit; }
+button:hover { background: #8884; }
+button.default { border-color: #2563eb; background: #2563eb; color: #fff; }
+button.default:hover { background: #1d4ed8; }
+input:not([type]) { box-sizing: border-box; width: 100%; padding: 6px 8px; border: 1px solid #8886;
+  border-radius: 6px; background: Field; color: FieldText; }
+:focus-visible { outline: 2px solid #3b82f6; outline-offset: 1px; }
 ul { box-sizing: border-box; width: 560px; max-width: 100%; height: 300px; margin: 8px 0; padding: 4px;
   overflow: auto; border: 1px solid #8884; border-radius: 6px; list-style: none; }
 li { padding: 3px 8px; border-radius: 4px; cursor: default; }

@@ -92,7 +92,7 @@ function choose(chooser: Chooser): Promise<string[] | null> {
         'footer',
         {},
         make('button', { textContent: 'Cancel', onclick: () => answer(null) }),
-        make('button', { textContent: chooser.button, onclick: accept }),
+        make('button', { textContent: chooser.button, className: 'default', onclick: accept }),
       ),
     )
     void show(folder)

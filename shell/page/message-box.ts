@@ -24,6 +24,7 @@ export function showMessageBox({ options }: Pick<Box, 'options'>): Promise<Box['
         ...buttons.map((text, index) =>
           make('button', {
             textContent: text,
+            className: index === (options.defaultId ?? 0) ? 'default' : '',
             autofocus: index === (options.defaultId ?? 0),
             onclick: () => answer(index),
           }),

@@ -26,10 +26,11 @@ function Branches() {
   const { forkFrom, cloneBranch, switchSession, loadForkMessages, loadLineage } =
     useAppStore.getState()
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a fork puts another session in front
   useEffect(() => {
     void loadForkMessages()
     void loadLineage()
-  }, [loadForkMessages, loadLineage])
+  }, [currentPath, loadForkMessages, loadLineage])
 
   return (
     <section className="timeline-branches">

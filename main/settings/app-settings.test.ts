@@ -37,6 +37,14 @@ test('saves that overlap all reach the file, beside keys of another version', as
   expect((await loadAppSettings()).vellEngine).toBe('auto')
 })
 
+test('the last saved settings stand in for a damaged file', async () => {
+  await saveAppSettings({ theme: 'nord' })
+  await writeFile(getSettingsPath(), '{ "theme": "no')
+  expect((await loadAppSettings()).theme).toBe('nord')
+  await saveAppSettings({ fontSize: 18 })
+  expect(await loadAppSettings()).toMatchObject({ theme: 'nord', fontSize: 18 })
+})
+
 test.each(['{ "theme": "no', '[]'])('a file that holds %s is kept aside', async (damaged) => {
   await writeFile(getSettingsPath(), damaged)
   expect((await loadAppSettings()).theme).toBe('system')

@@ -12,12 +12,14 @@ import { isPseudoLanguageEnabled } from './language'
 
 const SETTINGS_FILE_NAME = 'settings.json'
 export const getSettingsPath = () => getGuiDataPath(SETTINGS_FILE_NAME)
+/** The last settings saved, for when the file itself can't be read. */
+const getBackupPath = () => `${getSettingsPath()}.bak`
 
 /** Null without a file; anything else that can't be read as settings raises an error. */
-async function readStored(): Promise<Record<string, unknown> | null> {
+async function readStored(path = getSettingsPath()): Promise<Record<string, unknown> | null> {
   let text: string
   try {
-    text = await readFile(getSettingsPath(), 'utf8')
+    text = await readFile(path, 'utf8')
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
     throw error
@@ -27,9 +29,11 @@ async function readStored(): Promise<Record<string, unknown> | null> {
   return stored
 }
 
+const readBackup = () => readStored(getBackupPath()).catch(() => null)
+
 /** The settings as they stand in the file, or the defaults. Never fails. */
 export async function loadAppSettings(workspacePath?: string): Promise<AppSettings> {
-  const stored = await readStored().catch(() => null)
+  const stored = await readStored().catch(readBackup)
   if (stored) return normalizeStoredSettings(stored, availableLanguages(isPseudoLanguageEnabled()))
   const home = process.env.HOME ?? process.env.USERPROFILE
   return {
@@ -50,7 +54,7 @@ async function readForSave(): Promise<Record<string, unknown>> {
   } catch (error) {
     const aside = setAsideSync(getSettingsPath())
     appLog.warn('settings', `Could not read ${SETTINGS_FILE_NAME}; kept it as ${aside}`, error)
-    return {}
+    return (await readBackup()) ?? {}
   }
 }
 
@@ -62,7 +66,9 @@ export async function saveAppSettings(partial: Partial<AppSettings>): Promise<vo
   const save = saving.then(async () => {
     try {
       const merged = { ...DEFAULT_SETTINGS, ...(await readForSave()), ...partial }
-      await writeStoreFile(getSettingsPath(), JSON.stringify(merged, null, 2))
+      const text = JSON.stringify(merged, null, 2)
+      await writeStoreFile(getSettingsPath(), text)
+      await writeStoreFile(getBackupPath(), text).catch(() => {})
     } catch (error) {
       appLog.error('settings', `Failed to save ${SETTINGS_FILE_NAME}`, error)
       throw error

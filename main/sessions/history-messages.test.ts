@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { formatAttachedFile, splitAttachedFiles } from '../../shared/attached-files'
 import { readForkPointsCached } from './fork-points'
 import { sessionHistoryToMarkdown } from './history-markdown'
 import {
@@ -258,4 +259,12 @@ test('fork points are the texts of the user, read anew when the file grows', asy
   ])
   file('forks.jsonl', ...lines, user('4', 'four'))
   expect(await readForkPointsCached(path)).toHaveLength(3)
+})
+
+test('a prompt with long files comes back as the prompt and its files', () => {
+  const files = ['a.json', 'b.txt'].map((name) => formatAttachedFile(name, 'x'.repeat(200_000)))
+  const prompt = `look\n\n${files.join('')}`
+  const { content } = trimMessagePayload({ role: 'user', content: prompt })
+  expect(content.length).toBeLessThan(81_000)
+  expect(splitAttachedFiles(content)).toEqual({ text: 'look\n\n', fileNames: ['a.json', 'b.txt'] })
 })

@@ -1,3 +1,4 @@
+import { formatAttachedFile, peelAttachedFiles } from '../../shared/attached-files'
 import type { SessionHistoryPage } from '../../shared/types/sessions'
 import { isRecord } from '../../shared/values'
 
@@ -13,8 +14,19 @@ type Shorten = (text: string) => string
 
 const cut = (text: string) => text.slice(0, MAX_CONTENT_CHARS)
 const excess = (text: string) => text.length - MAX_CONTENT_CHARS
-const withNote: Shorten = (text) =>
-  `${cut(text)}\n\n… truncated ${excess(text)} characters for UI performance`
+const withNote = (text: string, limit = MAX_CONTENT_CHARS) =>
+  text.length > limit
+    ? `${text.slice(0, limit)}\n\n… truncated ${text.length - limit} characters for UI performance`
+    : text
+/** Attached files are shortened each by itself, or the page could not tell them from the prompt. */
+const withNotes: Shorten = (prompt) => {
+  const { text, files } = peelAttachedFiles(prompt)
+  const share = Math.floor(MAX_CONTENT_CHARS / Math.max(1, files.length))
+  const blocks = files.map(({ name, content }) =>
+    formatAttachedFile(name, withNote(content, share)),
+  )
+  return [withNote(text), ...blocks].join('')
+}
 const withShortNote: Shorten = (text) => `${cut(text)}\n\n… truncated ${excess(text)} characters`
 const withEllipsis: Shorten = (text) => `${cut(text)}…`
 
@@ -30,7 +42,7 @@ function shortenFields<T extends object>(record: T, fields: Record<string, Short
 
 function trimBlock(block: unknown): unknown {
   if (!isRecord(block)) return block
-  if (typeof block.text === 'string') return shortenFields(block, { text: withNote })
+  if (typeof block.text === 'string') return shortenFields(block, { text: withNotes })
   const isHeavyImage =
     block.type === 'image' &&
     typeof block.data === 'string' &&
@@ -46,7 +58,7 @@ export function trimMessagePayload<T>(message: T): T {
   const { content, toolCalls } = message
   return {
     ...shortenFields(message, {
-      content: withNote,
+      content: withNotes,
       result: withShortNote,
       thinking: withEllipsis,
     }),

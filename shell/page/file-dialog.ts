@@ -7,11 +7,15 @@ const separator = navigator.platform.startsWith('Win') ? '\\' : '/'
 const join = (folder: string, name: string) =>
   folder.endsWith(separator) ? folder + name : folder + separator + name
 
-function isShown({ name, isFolder }: FolderEntry, filter?: FileFilter): boolean {
-  if (isFolder || !filter || filter.extensions.includes('*')) return true
-  return filter.extensions.some((extension) =>
-    name.toLowerCase().endsWith(`.${extension}`.toLowerCase()),
-  )
+/** All filters count at once: there is no list to choose one from. */
+function isShown({ name, isFolder }: FolderEntry, filters: FileFilter[] = []): boolean {
+  if (isFolder || filters.length === 0) return true
+  return filters
+    .flatMap(({ extensions }) => extensions)
+    .some(
+      (extension) =>
+        extension === '*' || name.toLowerCase().endsWith(`.${extension}`.toLowerCase()),
+    )
 }
 
 interface Chooser {
@@ -33,7 +37,6 @@ function choose(chooser: Chooser): Promise<string[] | null> {
     const isSave = chooser.name !== undefined
     const path = make('input', { ariaLabel: 'Path', spellcheck: false, autofocus: true })
     const list = make('ul', { role: 'listbox', ariaLabel: 'Files' })
-    const [filter] = chooser.filters ?? []
 
     const answer = (paths: string[] | null) => {
       close()
@@ -70,7 +73,7 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       selected = []
       path.value = isSave ? join(folder, chooser.name ?? '') : folder
       const entries = found.entries.filter(
-        (entry) => (entry.isFolder || !chooser.foldersOnly) && isShown(entry, filter),
+        (entry) => (entry.isFolder || !chooser.foldersOnly) && isShown(entry, chooser.filters),
       )
       list.replaceChildren(
         row({ name: '..', isFolder: true }, join(folder, '..')),

@@ -69,13 +69,14 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
 
   /** Empties the composer for a prompt on its way; null when there is nothing to send yet. */
   function takePrompt() {
-    const { attachmentReads, composerDrafts, recordPrompt, saveComposerDraft, vellStatus } =
-      useAppStore.getState()
+    const state = useAppStore.getState()
+    const { attachmentReads, composerDrafts, vellStatus } = state
     const text = field.current?.value.trim()
     if (!text || attachmentReads > 0 || vellStatus === 'error') return null
-    recordPrompt(text)
+    state.recordPrompt(text)
     reset()
-    saveComposerDraft(workspaceId, EMPTY_COMPOSER_DRAFT)
+    state.saveComposerDraft(workspaceId, EMPTY_COMPOSER_DRAFT)
+    state.setAttachmentError(null)
     return { text, attachments: composerDrafts[workspaceId]?.attachments ?? NO_ATTACHMENTS }
   }
 

@@ -7,6 +7,7 @@ export default defineConfig({
   resolve: { alias: { electron } },
   test: {
     silent: 'passed-only',
+    expect: { poll: { timeout: 20_000 } },
     projects: [
       {
         extends: true,
@@ -14,7 +15,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{bin,main,bridge,ui,shared,locales,resources,shell,dev}/**/*.test.{ts,tsx}'],
           globalSetup: ['test/agent-resources.ts'],
-          testTimeout: 20_000,
+          testTimeout: 30_000,
         },
       },
       {

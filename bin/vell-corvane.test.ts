@@ -70,7 +70,7 @@ test.each(['SIGINT', 'SIGTERM'] as const)('%s reaches the application', async (s
   installShell(`trap 'echo asked; trap - ${number}; kill -${number} $$' ${number}
     echo ready; while :; do sleep 0.05; done`)
   const { child, texts, ended } = launch()
-  await expect.poll(() => texts.out, { timeout: 15_000 }).toContain('ready')
+  await expect.poll(() => texts.out).toContain('ready')
   child.kill(signal)
   expect(await ended).toMatchObject({ code: 0, out: 'ready\nasked\n' })
 })

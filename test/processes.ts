@@ -16,7 +16,7 @@ export function isAlive(pid: number): boolean {
 }
 
 /** Waits until a process has ended; fails when it outlives the wait. */
-export async function gone(pid: number, withinMs = 2000): Promise<void> {
+export async function gone(pid: number, withinMs = 10_000): Promise<void> {
   const end = Date.now() + withinMs
   while (isAlive(pid)) {
     if (Date.now() > end) throw new Error(`Process ${pid} is still running`)

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import type { AgentScript } from '../../dev/agent/testing'
 import type { AgentEvent } from '../../shared/types/agent'
+import { eventually } from '../../test/eventually'
 import { scriptedAgents } from './test-agent'
 
 const agent = scriptedAgents()
@@ -112,20 +113,20 @@ test('a reply that comes too late is an event', async () => {
     message: 'Command bash timed out after 30000ms',
   })
   writeFileSync(`${options.cwd}/go`, '')
-  await vi.waitFor(() => expect(heard).toMatchObject([{ type: 'response', id: 'req-1' }]), 10_000)
+  await eventually(() => expect(heard).toMatchObject([{ type: 'response', id: 'req-1' }]))
 })
 
 test('a ready frame negotiates, also when the probe was answered before', async () => {
   const ready = { type: 'ready', supportedProtocolVersions: [1, 2] }
   const { commands, heard } = await answer([{ send: ready }])
   expect(heard).toEqual([])
-  await vi.waitFor(() => {
+  await eventually(() => {
     expect(commands()).toContainEqual({
       type: 'negotiate_protocol',
       protocolVersion: 2,
       id: 'req-2',
     })
-  }, 10_000)
+  })
 })
 
 test('deltas tell where they start, a field at a time', async () => {

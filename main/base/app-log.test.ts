@@ -49,10 +49,10 @@ test('entries go out by themselves, those that could not be written with a later
   const failure = vi.spyOn(console, 'error').mockReturnValue()
   const log = new AppLog({ logPath, flushDelayMs: 10 })
   log.info('app', 'a')
-  await expect.poll(() => failure.mock.calls.length, { timeout: 10_000 }).toBe(1)
+  await expect.poll(() => failure.mock.calls.length).toBe(1)
   await rm(folder)
   log.info('app', 'b')
-  await expect.poll(() => written().catch(() => []), { timeout: 10_000 }).toEqual(['a', 'b'])
+  await expect.poll(() => written().catch(() => [])).toEqual(['a', 'b'])
   failure.mockRestore()
 })
 

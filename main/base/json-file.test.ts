@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../test/eventually'
 import { JsonFile } from './json-file'
 
 afterEach(() => {
@@ -20,5 +21,5 @@ test('the latest of the failed writes reaches the disk once there is a way', asy
   rmSync(folder)
   vi.advanceTimersToNextTimer().runOnlyPendingTimers()
   vi.useRealTimers()
-  await vi.waitFor(() => expect(readFileSync(path, 'utf8')).toBe('"second"'))
+  await eventually(() => expect(readFileSync(path, 'utf8')).toBe('"second"'))
 })

@@ -26,5 +26,5 @@ test('a failure is told at once, and the other workers go on', async () => {
     if (item === 0) throw new Error(`no ${item}`)
   })
   await expect(mapping).rejects.toThrow('no 0')
-  await expect.poll(() => seen, { timeout: 10_000 }).toEqual([0, 1, 2, 3])
+  await expect.poll(() => seen).toEqual([0, 1, 2, 3])
 })

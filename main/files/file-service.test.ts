@@ -12,6 +12,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { splitGitDiff } from '../../shared/git-diff'
 import type { FileChangeEvent, FileTreeNode } from '../../shared/types/files'
+import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { FileService } from './file-service'
 import { isIgnoredHomeRootDirName } from './ignore-rules'
@@ -139,7 +140,7 @@ test('the watch tells the last change of a burst, from new folders too', async (
   const next = async (change: () => void) => {
     events.length = 0
     change()
-    await vi.waitFor(() => expect(events).not.toHaveLength(0), { timeout: 10_000 })
+    await eventually(() => expect(events).not.toHaveLength(0))
     return [events[0]?.changeType, events[0]?.relativePath]
   }
   // The watch sets itself up in the background: poke until it answers.

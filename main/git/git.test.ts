@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { ensureGitOnPath, findGitExecutable } from './find-git'
 import { watchGitHead } from './head-watch'
@@ -128,7 +129,7 @@ test('branches made outside are noticed, in new folders too', async () => {
     await new Promise((resolve) => setTimeout(resolve, 700))
     onChange.mockClear()
     change()
-    await vi.waitFor(() => expect(onChange).toHaveBeenCalled(), { timeout: 10_000 })
+    await eventually(() => expect(onChange).toHaveBeenCalled())
   }
   await seesNext(() => git(dir, 'branch', 'topic/deep/one'))
   await seesNext(() =>

@@ -2,6 +2,7 @@ import { chmodSync, existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSyn
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { scriptEnv, vellAgent } from '../../dev/agent/testing'
+import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { gone } from '../../test/processes'
 import { request } from '../../test/requests'
@@ -59,7 +60,7 @@ beforeEach(() => {
 afterAll(async () => {
   const pids = manager.getSessionRuntimes().map(({ pid }) => pid)
   manager.stopAll()
-  await Promise.all(pids.map((pid) => pid && gone(pid, 5000)))
+  await Promise.all(pids.map((pid) => pid && gone(pid)))
 })
 
 async function workspace() {
@@ -84,11 +85,11 @@ function stored(root: string, project: string, name: string, lines: object[], ag
 }
 
 const running = (runtimeId: string) =>
-  vi.waitFor(() => {
+  eventually(() => {
     const info = manager.getSessionRuntime(runtimeId)
     expect(info).toMatchObject({ status: 'running', sessionPath: expect.any(String) })
     return info!
-  }, 10_000)
+  })
 
 test('the list shows both agents, newest first, under the right projects', async () => {
   expect(await request('session:list')).toEqual([])
@@ -135,9 +136,8 @@ test('a new tab that nobody used takes its file with it, a used one stays', asyn
 
   const { id } = manager.getActiveWorkspace()!
   const task = await request('session:launch-task', { workspaceId: id, prompt: 'help' })
-  await vi.waitFor(
-    () => expect(manager.getSessionRuntime(task.runtimeId)?.activity).toBe('completed'),
-    10_000,
+  await eventually(() =>
+    expect(manager.getSessionRuntime(task.runtimeId)?.activity).toBe('completed'),
   )
   const closed = await request('session:close-runtime', task.runtimeId)
   expect(closed).toMatchObject({ deleted: false, empty: false })

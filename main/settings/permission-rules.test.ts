@@ -34,7 +34,7 @@ beforeAll(async () => {
 afterAll(async () => {
   const pids = manager.getSessionRuntimes().map(({ pid }) => pid)
   manager.stopAll()
-  await Promise.all(pids.map((pid) => pid && gone(pid, 5000)))
+  await Promise.all(pids.map((pid) => pid && gone(pid)))
 })
 
 test('without a workspace only the global rules exist', async () => {

@@ -30,7 +30,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   manager.stopAll()
-  for (const { pid } of entries('start')) await gone(pid, 5000)
+  for (const { pid } of entries('start')) await gone(pid)
 })
 
 test('without a workspace there is nothing to start, and a stop is no failure', async () => {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AskUserRequest } from '../../shared/types/agent'
+import { eventually } from '../../test/eventually'
 import { AskUserChannel } from './agent-questions'
 
 let dir: string
@@ -29,12 +30,11 @@ function ask(id: string, fields: object = {}): void {
   const question = { id, question: 'Go?', options, createdAt: new Date().toISOString(), ...fields }
   writeFileSync(file(`${id}.request.json`), JSON.stringify(question))
 }
-const waitFor = (condition: () => void) => vi.waitFor(condition, 10_000)
 
 test('a question is found, answered once, and its answer stays for the agent', async () => {
   channel.start()
   ask('q')
-  await waitFor(() => expect(pushed).toEqual([['q']]))
+  await eventually(() => expect(pushed).toEqual([['q']]))
   await expect(channel.answer('q', ['Maybe'], null)).rejects.toThrow('invalid-selection')
   await channel.answer('q', ['No'], null)
   expect(pushed).toEqual([['q'], []])
@@ -46,10 +46,10 @@ test('a question is found, answered once, and its answer stays for the agent', a
   )
   // A later scan leaves the pair to the agent; once the question is gone, the answer goes too.
   ask('later')
-  await waitFor(() => expect(pushed.at(-1)).toEqual(['later']))
+  await eventually(() => expect(pushed.at(-1)).toEqual(['later']))
   expect(existsSync(file('q.response.json'))).toBe(true)
   rmSync(file('q.request.json'))
-  await waitFor(() => expect(existsSync(file('q.response.json'))).toBe(false))
+  await eventually(() => expect(existsSync(file('q.response.json'))).toBe(false))
 })
 
 test('the oldest comes first; bad, foreign and stale files go, answered ones stay', async () => {
@@ -63,7 +63,7 @@ test('the oldest comes first; bad, foreign and stale files go, answered ones sta
   ask('renamed', { id: '../elsewhere' })
   channel.start()
   expect(pushed).toEqual([['old', 'new']])
-  await waitFor(() =>
+  await eventually(() =>
     expect(
       readdirSync(dir)
         .filter((name) => name.includes('.re'))
@@ -86,6 +86,6 @@ test('a dismissal takes the question away, and so does an agent that was stopped
   expect(existsSync(file('a.request.json'))).toBe(false)
   expect(pushed.slice(1)).toEqual([['b']])
   rmSync(file('b.request.json'))
-  await waitFor(() => expect(channel.list()).toEqual([]))
+  await eventually(() => expect(channel.list()).toEqual([]))
   expect(pushed.at(-1)).toEqual([])
 })

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
 import type { Broadcast } from '../../shared/bridge/contract'
+import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { gone } from '../../test/processes'
 import { request } from '../../test/requests'
@@ -33,12 +34,9 @@ beforeEach(async () => {
 afterEach(async () => {
   const pids = workspaceManager.getSessionRuntimes().map(({ pid }) => pid)
   workspaceManager.stopAll()
-  await Promise.all(pids.map((pid) => pid && gone(pid, 5000)))
+  await Promise.all(pids.map((pid) => pid && gone(pid)))
   vi.restoreAllMocks()
 })
-
-const waitFor = (condition: () => Promise<void> | void) =>
-  vi.waitFor(condition, { timeout: 10_000, interval: 10 })
 
 test('a dialog in the background marks its workspace and is answered once it is in front', async () => {
   const back = await workspaceManager.createWorkspace('back', sandbox.repo('back'))
@@ -53,7 +51,7 @@ test('a dialog in the background marks its workspace and is answered once it is 
   await workspaceManager.promptSessionRuntime(runtimeId, 'go')
 
   const state = async () => (await request('workspace:activity'))[back.id]?.state
-  await waitFor(async () => expect(await state()).toBe('needs-approval'))
+  await eventually(async () => expect(await state()).toBe('needs-approval'))
   expect(await request('ui:pending-get')).toEqual({ [back.id]: 1 })
   expect(workspaceManager.getSessionRuntime(runtimeId)?.activity).toBe('needs-approval')
   expect(pushes).not.toContainEqual(['event:vell', expect.objectContaining(dialog)])
@@ -68,7 +66,7 @@ test('a dialog in the background marks its workspace and is answered once it is 
   await request('ui:input-response', 'd', 'Ada')
   expect(await state()).toBe('working')
   expect(workspaceManager.getSessionRuntime(runtimeId)?.activity).toBe('working')
-  await waitFor(() =>
+  await eventually(() =>
     expect(readLog(logFile).map(({ command }) => command)).toContainEqual({
       type: 'extension_ui_response',
       id: 'd',

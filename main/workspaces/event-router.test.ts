@@ -1,6 +1,7 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { AgentScript } from '../../dev/agent/testing'
 import type { AgentEvent, PendingPromptCounts, StatusChangeEvent } from '../../shared/types/agent'
+import { eventually } from '../../test/eventually'
 import type { VellRpcManager } from '../agent/process-manager'
 import { type ScriptedManager, scriptedAgents } from '../agent/test-agent'
 import { createVellEventRouter } from './event-router'
@@ -151,7 +152,7 @@ test("only the status of the agent in front is told, with the agent's other even
   active = a.manager
   await speak(a)
   a.manager.stop()
-  await vi.waitFor(() => expect(shown).toHaveLength(2))
+  await eventually(() => expect(shown).toHaveLength(2))
   expect(shown).toEqual([
     { type: 'agent_start' },
     { type: 'status_change', ...a.manager.getStatus() },

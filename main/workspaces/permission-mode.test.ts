@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
 import type { PermissionMode } from '../../shared/types/permissions'
+import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { gone } from '../../test/processes'
 import { setVellExecutableOverride } from '../agent/cli'
@@ -25,7 +26,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   manager.stopAll()
-  for (const { pid } of starts()) await gone(pid, 5000)
+  for (const { pid } of starts()) await gone(pid)
 })
 
 test('an idle agent restarts for a new mode at once, a working one after its turn', async () => {
@@ -40,12 +41,12 @@ test('an idle agent restarts for a new mode at once, a working one after its tur
   }
   const [idle, working] = [await openTab(), await openTab()]
   const expectMode = (tab: string, mode: PermissionMode) =>
-    vi.waitFor(() => {
+    eventually(() => {
       expect(manager.permissionModeOf(tab)).toBe(mode)
       expect(manager.getSessionRuntime(tab)?.status).toBe('running')
-    }, 10_000)
+    })
   await manager.promptSessionRuntime(working, 'go')
-  await vi.waitFor(() => expect(manager.getSessionRuntime(working)?.activity).toBe('working'))
+  await eventually(() => expect(manager.getSessionRuntime(working)?.activity).toBe('working'))
 
   await saveAppSettings({ permissionMode: 'plan-readonly' })
   choose('plan-readonly')

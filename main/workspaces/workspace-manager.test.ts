@@ -1,8 +1,9 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
+import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { gone, isAlive } from '../../test/processes'
 import { setVellExecutableOverride } from '../agent/cli'
@@ -26,7 +27,7 @@ beforeEach(async () => {
 afterEach(async () => {
   const pids = manager.getSessionRuntimes().map(({ pid }) => pid)
   manager.stopAll()
-  await Promise.all(pids.map((pid) => pid && gone(pid, 5000)))
+  await Promise.all(pids.map((pid) => pid && gone(pid)))
 })
 
 const options = (script = {}) => ({
@@ -44,7 +45,7 @@ test('of seven tabs the longest idle one stops, keeps its session and revives on
   const { id } = await manager.createWorkspace('a', folder('a'))
   const first = await openTab(id)
   await manager.promptSessionRuntime(first.runtimeId, 'help')
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(manager.getSessionRuntime(first.runtimeId)?.activity).toBe('completed'),
   )
   for (let i = 0; i < 6; i++) await openTab(id)
@@ -61,11 +62,11 @@ test('a tab closed while its agent starts leaves no agent behind', async () => {
   const { id } = await manager.createWorkspace('a', folder('a'))
   const { runtimeId } = manager.createNewSessionRuntime(id)
   const starting = manager.startSessionRuntime(runtimeId, options({ on: { probe: [] } }))
-  await vi.waitFor(() => expect(manager.getSessionRuntime(runtimeId)?.pid).toBeTruthy(), 10_000)
+  await eventually(() => expect(manager.getSessionRuntime(runtimeId)?.pid).toBeTruthy())
   const pid = manager.getSessionRuntime(runtimeId)?.pid as number
   await manager.closeSessionRuntime(runtimeId)
   expect(await starting).toMatchObject({ closed: true, active: false })
-  await gone(pid, 6000)
+  await gone(pid)
 
   const next = manager.createNewSessionRuntime(id)
   const unstarted = manager.startSessionRuntime(next.runtimeId, options())
@@ -102,7 +103,7 @@ test('a session file belongs to one tab', async () => {
   const owner = await openTab(id)
   await manager.promptSessionRuntime(owner.runtimeId, 'help')
   const { sessionPath } = owner
-  await vi.waitFor(() => expect(existsSync(sessionPath ?? '')).toBe(true))
+  await eventually(() => expect(existsSync(sessionPath ?? '')).toBe(true))
   const other = manager.createNewSessionRuntime(id)
   const refused = await manager.startSessionRuntime(other.runtimeId, {
     ...options(),
@@ -121,7 +122,7 @@ test('a refused task prompt fails with its reason until the next run', async () 
   const info = () => manager.getSessionRuntime(tab.runtimeId)
   expect(info()).toMatchObject({ activity: 'failed', promptRefusal: 'no key' })
   await manager.promptSessionRuntime(tab.runtimeId, 'help')
-  await vi.waitFor(() => expect(info()?.activity).toBe('completed'))
+  await eventually(() => expect(info()?.activity).toBe('completed'))
   expect(info()).not.toHaveProperty('promptRefusal')
 })
 

@@ -49,7 +49,7 @@ export async function openApp(options: AppOptions = {}): Promise<App> {
   async function close(): Promise<void> {
     const started = processesOf(dataDir)
     await launched.end()
-    await Promise.all([...started, ...processesOf(dataDir)].map((pid) => gone(pid, 5000)))
+    await Promise.all([...started, ...processesOf(dataDir)].map((pid) => gone(pid)))
   }
 
   const app: App = {

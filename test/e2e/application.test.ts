@@ -6,9 +6,10 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { pathToFileURL } from 'node:url'
-import { expect, inject, onTestFinished, test, vi } from 'vitest'
+import { expect, inject, onTestFinished, test } from 'vitest'
 import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { type App, openApp } from './app'
 
 const readSettings = ({ dataDir }: App) =>
@@ -41,10 +42,7 @@ test('a second launch brings the first window forward and ends', async () => {
   const second = start(environmentOf(app))
   const [code] = await once(second, 'exit')
   expect(code).toBe(0)
-  await vi.waitFor(
-    async () => expect((await readWindow()).bounds.windowState).toBe('normal'),
-    10_000,
-  )
+  await eventually(async () => expect((await readWindow()).bounds.windowState).toBe('normal'))
 })
 
 test('a start that fails says why and ends', async () => {
@@ -72,7 +70,7 @@ test('settings and workspaces survive a kill at any moment', async () => {
     }
   })
   saved.catch(() => {})
-  await vi.waitFor(() => expect(readSettings(app).fontSize).toBeGreaterThan(20), 20_000)
+  await eventually(() => expect(readSettings(app).fontSize).toBeGreaterThan(20))
   app.process.kill('SIGKILL')
   await app.close()
   expect(readSettings(app).theme).toBe('nord')
@@ -159,7 +157,7 @@ test('a preview is alone with its file until its workspace is trusted', async ()
   expect(requests).toEqual([])
   await page.evaluate(() => window.vellDesktop.permissionRules.setWorkspaceTrust(true))
   await show('Scripted')
-  await vi.waitFor(() => expect(requests).toEqual(['/seen']), 10_000)
+  await eventually(() => expect(requests).toEqual(['/seen']))
 })
 
 test('busy agents that refuse to end do not outlive the application', async () => {

@@ -1,12 +1,11 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { openApp } from './app'
-
-const PATIENCE = { timeout: 20_000 }
 
 async function openChat(script: AgentScript | ((home: string) => AgentScript)) {
   const home = createHome()
@@ -48,11 +47,11 @@ const paragraphs = (name: string, count = 40) =>
 async function placeOf(page: Page, text: string): Promise<number> {
   const paragraph = page.getByText(new RegExp(`^${text}\\. `))
   let place = Number.NaN
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const before = place
     place = Math.round((await paragraph.boundingBox())?.y ?? Number.NaN)
     expect(place).toBe(before)
-  }, PATIENCE)
+  })
   return place
 }
 
@@ -60,11 +59,11 @@ async function placeOf(page: Page, text: string): Promise<number> {
 async function readUpTo(page: Page, text: string): Promise<void> {
   const paragraph = page.getByText(new RegExp(`^${text}\\. `))
   await page.mouse.move(800, 300)
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     await page.mouse.wheel(0, -400)
     const { y = -1 } = (await paragraph.boundingBox()) ?? {}
     expect(y).toBeGreaterThan(100)
-  }, PATIENCE)
+  })
 }
 
 const DISPLAY = 'display'
@@ -174,7 +173,7 @@ test('tool calls stand apart while the turn runs, then fold under what they did'
   await page.getByText('const b = 2').waitFor()
 
   await page.getByRole('button', { name: 'Test', exact: true }).click()
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect(await page.getByPlaceholder(/Ask Vell anything/).inputValue()).toBe('Run it'),
   )
 })
@@ -212,14 +211,12 @@ test('whoever reads further up stays there, and finds the place again in every s
 
   const sessions = page.getByRole('navigation', { name: 'Sessions' })
   await sessions.getByText('Write', { exact: true }).click()
-  await vi.waitFor(
-    async () => expect(Math.abs((await placeOf(page, 'Old 12')) - before)).toBeLessThanOrEqual(2),
-    PATIENCE,
+  await eventually(async () =>
+    expect(Math.abs((await placeOf(page, 'Old 12')) - before)).toBeLessThanOrEqual(2),
   )
   await sessions.getByText('Again', { exact: true }).click()
-  await vi.waitFor(
-    async () => expect(Math.abs((await placeOf(page, 'New 5')) - other)).toBeLessThanOrEqual(2),
-    PATIENCE,
+  await eventually(async () =>
+    expect(Math.abs((await placeOf(page, 'New 5')) - other)).toBeLessThanOrEqual(2),
   )
 })
 
@@ -243,7 +240,7 @@ test('search steps through its matches and round, and Escape leaves the turn alo
   await keys.type('NEEdle')
   await bar.getByText('1/4').waitFor()
   const first = page.getByText('One needle', { exact: true }).last()
-  await vi.waitFor(async () => expect((await first.boundingBox())!.y).toBeGreaterThan(100))
+  await eventually(async () => expect((await first.boundingBox())!.y).toBeGreaterThan(100))
   const marked = () =>
     page.evaluate(() =>
       ['vell-search', 'vell-search-current'].map((name) => CSS.highlights.get(name)?.size ?? 0),
@@ -282,7 +279,7 @@ test('a file named in an answer opens beside it, the one of two that was meant',
   }
   expect(await isBeside()).toBe(true)
   await page.setViewportSize({ width: 1000, height: 800 })
-  await vi.waitFor(async () => expect(await isBeside()).toBe(false), PATIENCE)
+  await eventually(async () => expect(await isBeside()).toBe(false))
 })
 
 test("an agent's question is answered by the clock, or by what the user picks and writes", async () => {
@@ -321,7 +318,7 @@ test("an agent's question is answered by the clock, or by what the user picks an
 
   await page.getByRole('button', { name: 'Ran 2 tools' }).click()
   const results = page.locator('.chat-result')
-  await vi.waitFor(async () => expect(await results.count()).toBe(2))
+  await eventually(async () => expect(await results.count()).toBe(2))
   expect(await results.nth(0).textContent()).toContain('Blue')
   await results
     .nth(1)

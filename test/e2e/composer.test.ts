@@ -1,9 +1,10 @@
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { type App, openApp } from './app'
 import { storeSession } from './session-files'
 
@@ -69,7 +70,7 @@ test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is o
   await queue.getByText('Sends when the agent finishes').waitFor()
   await keys.type('faster')
   await keys.press('Control+Enter')
-  await vi.waitFor(() => expect(told()).toEqual(['prompt go', 'steer faster']))
+  await eventually(() => expect(told()).toEqual(['prompt go', 'steer faster']))
 
   await keys.type('/')
   await page.getByRole('listbox').waitFor()
@@ -78,7 +79,7 @@ test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is o
   expect(await textOf(composer)).toBe('/')
   expect(told()).not.toContain('abort')
   await keys.press('Escape')
-  await vi.waitFor(() => expect(told()).toContain('abort'))
+  await eventually(() => expect(told()).toContain('abort'))
   await queue.getByText(/Paused/).waitFor()
 
   await queue.getByRole('button', { name: 'Edit' }).press('Enter')
@@ -108,7 +109,7 @@ test('commands and files are chosen with the keys, and nothing is sent', async (
   await keys.type('/new')
   await page.getByRole('option', { name: '/new' }).first().waitFor()
   await keys.press('Tab')
-  await vi.waitFor(async () => expect(await textOf(composer)).toBe(''))
+  await eventually(async () => expect(await textOf(composer)).toBe(''))
 
   // An input method's Enter takes its word and nothing else.
   await composer.focus()
@@ -129,7 +130,7 @@ test('commands and files are chosen with the keys, and nothing is sent', async (
   expect(await textOf(composer)).toBe('日本')
   expect(told()).toEqual([])
   await keys.press('Enter')
-  await vi.waitFor(() => expect(told()).toEqual(['prompt 日本']))
+  await eventually(() => expect(told()).toEqual(['prompt 日本']))
 })
 
 test('drafts and attachments follow their workspace, also under an earlier prompt', async () => {
@@ -153,10 +154,10 @@ test('drafts and attachments follow their workspace, also under an earlier promp
 
   await keys.press('Control+o')
   await app.choosePath(second)
-  await vi.waitFor(async () => expect(await textOf(composer)).toBe(''))
+  await eventually(async () => expect(await textOf(composer)).toBe(''))
   expect(await chip.count()).toBe(0)
   await keys.press('Control+Shift+BracketLeft')
-  await vi.waitFor(async () => expect(await textOf(composer)).toBe('half a thought'))
+  await eventually(async () => expect(await textOf(composer)).toBe('half a thought'))
   await chip.waitFor()
 })
 
@@ -188,7 +189,7 @@ test('what is typed while a session comes up waits for it', async () => {
   await conversation.getByText('early', { exact: true }).first().waitFor()
   await page.keyboard.type('ought')
   expect(await textOf(field)).toBe('half a thought')
-  await vi.waitFor(() => expect(commandsIn(log!)).toEqual(['prompt early']))
+  await eventually(() => expect(commandsIn(log!)).toEqual(['prompt early']))
 })
 
 test('a prompt whose agent does not start comes back', async () => {
@@ -202,7 +203,7 @@ test('a prompt whose agent does not start comes back', async () => {
   await keys.press('Enter')
   await page.getByPlaceholder('Vell agent is not running...').waitFor()
   const field = page.locator('.composer-text')
-  await vi.waitFor(async () => expect(await textOf(field)).toBe('and then?'), 20_000)
+  await eventually(async () => expect(await textOf(field)).toBe('and then?'))
   expect(await composer.count()).toBe(0)
 
   await field.focus()
@@ -224,7 +225,7 @@ test('of three dropped files the one too large is refused, and says why', async 
   expect(await page.getByRole('button', { name: /^Remove:/ }).count()).toBe(2)
   await keys.type('look')
   await keys.press('Enter')
-  await vi.waitFor(() => expect(told()[0]).toMatch(/^prompt look\n\n.*a\.txt(.|\n)*c\.txt/))
+  await eventually(() => expect(told()[0]).toMatch(/^prompt look\n\n.*a\.txt(.|\n)*c\.txt/))
 })
 
 test('a question stops counting when the user touches it', async () => {

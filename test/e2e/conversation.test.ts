@@ -1,12 +1,11 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { openApp } from './app'
 import { storeSession } from './session-files'
-
-const PATIENCE = { timeout: 20_000 }
 
 async function openChat(
   script: (gate: (name: string) => { file: string }, home: string) => AgentScript,
@@ -41,12 +40,12 @@ async function openChat(
       }),
     /** Passes once these texts stand in the chat in this order. */
     reads: (...texts: string[]) =>
-      vi.waitFor(async () => {
+      eventually(async () => {
         const shown = (await page.locator('.chat-row, .chat-live').allInnerTexts()).join('\n')
         const places = texts.map((text) => shown.indexOf(text))
         expect(places, shown).not.toContain(-1)
         expect(places, shown).toEqual(places.toSorted((a, b) => a - b))
-      }, PATIENCE),
+      }),
   }
 }
 
@@ -118,7 +117,7 @@ test('a refused prompt says why; a killed agent leaves what it said and what hap
 
   await say('go on')
   await reads('Half of the', 'Error: Vell process exited', 'go on')
-  await vi.waitFor(() => expect(told()).toEqual(['too early', 'again', 'go on']), PATIENCE)
+  await eventually(() => expect(told()).toEqual(['too early', 'again', 'go on']))
   expect(await page.locator('.session-tabs .tab').count()).toBe(1)
 })
 
@@ -172,7 +171,7 @@ test('a turn goes on behind another session; of three quick clicks the last coun
   await page.reload()
   await main.getByRole('textbox').fill('go on')
   await main.getByRole('textbox').press('Enter')
-  await vi.waitFor(() => expect(told().at(-1)).toBe('go on'), PATIENCE)
+  await eventually(() => expect(told().at(-1)).toBe('go on'))
   await reads('assistant of oak', 'go on')
   expect(await tabs.allInnerTexts()).toEqual(order)
 })

@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { scriptEnv } from '../../dev/agent/testing'
 import { converse } from '../../dev/conversation'
 import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { openApp } from './app'
 
 const FILES = {
@@ -96,7 +97,7 @@ test('files open from a message and the palette, are edited and saved, and no ed
   await page.getByRole('heading', { name: 'The guide' }).waitFor()
   await openByName('dot.svg')
   const image = page.getByRole('img', { name: 'dot.svg' })
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect(await image.evaluate((shown) => (shown as HTMLImageElement).naturalWidth)).toBe(20),
   )
 })

@@ -1,9 +1,10 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { converse } from '../../dev/conversation'
 import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { openApp } from './app'
 
 const composer = (page: Page) => page.getByRole('main').getByRole('textbox')
@@ -128,11 +129,11 @@ test('a menu cuts what the clipboard takes, and pastes into the field it was ope
   await openMenu()
   await keyboard.press('ArrowDown')
   await keyboard.press('Enter')
-  await vi.waitFor(async () => expect(await composer(page).inputValue()).toBe('one '))
+  await eventually(async () => expect(await composer(page).inputValue()).toBe('one '))
 
   await keyboard.press('Control+a')
   await choose('Paste')
-  await vi.waitFor(async () => expect(await composer(page).inputValue()).toBe('two'))
+  await eventually(async () => expect(await composer(page).inputValue()).toBe('two'))
 
   // Fields that the page draws from its state take it up as typed, however long it is.
   await keyboard.press('Control+k')
@@ -144,7 +145,7 @@ test('a menu cuts what the clipboard takes, and pastes into the field it was ope
   await page.evaluate(() => navigator.clipboard.writeText('line\n'.repeat(5000)))
   await keyboard.press('Control+a')
   await choose('Paste')
-  await vi.waitFor(async () => expect(await composer(page).inputValue()).toHaveLength(25_000))
+  await eventually(async () => expect(await composer(page).inputValue()).toHaveLength(25_000))
   await composer(page).fill('two')
 
   await keyboard.press('Control+a')

@@ -1,8 +1,9 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { converse } from '../../dev/conversation'
 import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { openApp } from './app'
 
 test('a text from the chat becomes a note, which a later run puts into a prompt', async () => {
@@ -44,7 +45,7 @@ test('a text from the chat becomes a note, which a later run puts into a prompt'
   await later.keyboard.type('start')
   await later.getByRole('option', { name: 'Explain' }).waitFor()
   await later.keyboard.press('Enter')
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect(await composer.inputValue()).toBe('Please: Explain the **project**'),
   )
   await later.keyboard.press('Enter')

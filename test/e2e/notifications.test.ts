@@ -1,9 +1,10 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import type { WorkspaceActivationIntent } from '../../shared/types/workspace'
+import { eventually } from '../eventually'
 import { openApp } from './app'
 import { keepNotifications } from './desktop-notifications'
 
@@ -36,22 +37,18 @@ test('a turn that ends in another workspace is notified, and a click leads there
   }, home)
   writeFileSync(signal, '')
 
-  await vi.waitFor(
-    async () =>
-      expect(await notifications.shown()).toEqual([
-        {
-          title: background.name,
-          body: 'Vell finished working. Click to open the finished session.',
-        },
-      ]),
-    20_000,
+  await eventually(async () =>
+    expect(await notifications.shown()).toEqual([
+      {
+        title: background.name,
+        body: 'Vell finished working. Click to open the finished session.',
+      },
+    ]),
   )
   await notifications.clickFirst()
-  await vi.waitFor(
-    async () =>
-      expect(await page.evaluate(() => intents)).toMatchObject([
-        { workspaceId: background.id, sessionPath: expect.any(String) },
-      ]),
-    20_000,
+  await eventually(async () =>
+    expect(await page.evaluate(() => intents)).toMatchObject([
+      { workspaceId: background.id, sessionPath: expect.any(String) },
+    ]),
   )
 })

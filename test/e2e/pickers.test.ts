@@ -1,8 +1,9 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { openApp } from './app'
 
 async function openChat(script: AgentScript = {}) {
@@ -38,7 +39,7 @@ test('a model and its effort are chosen with the keys, and come first the next t
   await models.first().waitFor()
   expect(await models.first().textContent()).toContain('steady')
   await keys.type('practice slow')
-  await vi.waitFor(async () => expect(await models.count()).toBe(1))
+  await eventually(async () => expect(await models.count()).toBe(1))
   await keys.press('ArrowRight')
   await page.getByText('Thinking effort: high').waitFor()
   await keys.press('Enter')
@@ -49,7 +50,7 @@ test('a model and its effort are chosen with the keys, and come first the next t
   expect(told('set_thinking_level')).toMatchObject([{ level: 'high' }])
 
   const composer = page.getByPlaceholder('Ask Vell anything')
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(composer.evaluate((field) => field === document.activeElement)).resolves.toBe(true),
   )
   await keys.press('Control+Shift+M')
@@ -95,6 +96,6 @@ test('another permission mode stops a running turn only if the user agrees', asy
   await page.getByRole('button', { name: 'Plan / Read-only' }).waitFor()
   await page.getByRole('button', { name: 'Send message' }).waitFor()
   expect(await savedMode()).toBe('plan-readonly')
-  await vi.waitFor(() => expect(starts()).toHaveLength(before + 1))
+  await eventually(() => expect(starts()).toHaveLength(before + 1))
   expect(starts().at(-1)?.args).toContain('--tools')
 })

@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { openApp } from './app'
 import { storeSession } from './session-files'
 
-const PATIENCE = { timeout: 20_000 }
 const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000)
 const says = (text: string) => [
   { role: 'user' as const, text },
@@ -41,7 +41,7 @@ test('a session is found, tagged, put away and opened again; another is deleted'
   await main.getByText('3 sessions · 2 projects').waitFor()
 
   await main.getByRole('searchbox').fill('BLOG')
-  await vi.waitFor(async () => expect(await rows.count()).toBe(2), PATIENCE)
+  await eventually(async () => expect(await rows.count()).toBe(2))
   await news.hover()
   await news.getByRole('button', { name: 'Add tag' }).click()
   await page.keyboard.type(' #Weekly ')
@@ -55,7 +55,7 @@ test('a session is found, tagged, put away and opened again; another is deleted'
 
   await chooseFor(rows.filter({ hasText: 'Draw a logo' }), 'Delete...')
   await main.getByRole('button', { name: 'Delete', exact: true }).click()
-  await vi.waitFor(async () => expect(await rows.count()).toBe(1), PATIENCE)
+  await eventually(async () => expect(await rows.count()).toBe(1))
   expect(existsSync(old)).toBe(false)
 
   await chooseFor(news, 'Unarchive')

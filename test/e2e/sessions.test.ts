@@ -1,13 +1,12 @@
 import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { openStore } from '../../ui/store/testing'
+import { eventually } from '../eventually'
 import { openApp } from './app'
 import { answersOf, forwardPushes } from './main-bridge'
-
-const PATIENCE = { timeout: 20_000 }
 
 /** The application on an empty folder, with the page's store in the test's own hands. */
 async function openPage(script: AgentScript, folder = createHome(), env = {}) {
@@ -28,7 +27,7 @@ async function openPage(script: AgentScript, folder = createHome(), env = {}) {
 
 test('an edited prompt goes on from a fork, in the same tab; closing that shows the other', async () => {
   const page = await openPage({ on: { prompt: [{ run: [{ say: 'Yes.' }] }] } })
-  const idle = () => vi.waitFor(() => expect(page.get().isStreaming).toBe(false), PATIENCE)
+  const idle = () => eventually(() => expect(page.get().isStreaming).toBe(false))
   await page.get().createNewSession()
   await page.get().sendPrompt('other')
   await idle()
@@ -40,29 +39,23 @@ test('an edited prompt goes on from a fork, in the same tab; closing that shows 
   const edited = page.get().messages.findLast(({ role }) => role === 'user')!
   expect(await page.get().editAndResend(edited.id, 'three')).toBe(true)
   await idle()
-  await vi.waitFor(
-    () =>
-      expect(page.contents()).toEqual([
-        'user: one',
-        'assistant: Yes.',
-        'user: three',
-        'assistant: Yes.',
-      ]),
-    PATIENCE,
+  await eventually(() =>
+    expect(page.contents()).toEqual([
+      'user: one',
+      'assistant: Yes.',
+      'user: three',
+      'assistant: Yes.',
+    ]),
   )
-  await vi.waitFor(
-    () => expect(page.get().sessionState?.sessionName).toBe('one (edited)'),
-    PATIENCE,
-  )
+  await eventually(() => expect(page.get().sessionState?.sessionName).toBe('one (edited)'))
 
   const runtimeId = page.get().activeSessionRuntimeId!
   // While it works, closing asks first.
-  await vi.waitFor(
-    () => expect(page.get().sessionRuntimes[runtimeId]?.activity).not.toBe('working'),
-    PATIENCE,
+  await eventually(() =>
+    expect(page.get().sessionRuntimes[runtimeId]?.activity).not.toBe('working'),
   )
   await page.get().closeSessionTab(runtimeId)
-  await vi.waitFor(() => expect(page.contents()[0]).toBe('user: other'), PATIENCE)
+  await eventually(() => expect(page.contents()[0]).toBe('user: other'))
 })
 
 test('deleting the shown session trashes its file, shows the next one and keeps its numbers', async () => {
@@ -76,23 +69,23 @@ test('deleting the shown session trashes its file, shows the next one and keeps 
   for (const text of ['stays', 'goes']) {
     await page.get().createNewSession()
     await page.get().sendPrompt(text)
-    await vi.waitFor(() => expect(page.contents()).toContain('assistant: Yes.'), PATIENCE)
-    await vi.waitFor(() => expect(page.get().isStreaming).toBe(false), PATIENCE)
+    await eventually(() => expect(page.contents()).toContain('assistant: Yes.'))
+    await eventually(() => expect(page.get().isStreaming).toBe(false))
   }
   const countMessages = async () =>
     (await window.vellDesktop.activity.getStats()).ranges['7'].messages
   expect(await countMessages()).toBe(4)
 
-  const shown = await vi.waitFor(async () => {
+  const shown = await eventually(async () => {
     await page.get().refreshSessionList()
     const listed = page.get().sessionList.find(({ preview }) => preview === 'goes')
     expect(listed).toBeDefined()
     return listed!
-  }, PATIENCE)
+  })
   expect(await page.get().deleteSession(shown)).toMatchObject({ ok: true, method: 'trash' })
   expect(existsSync(shown.path)).toBe(false)
   expect(existsSync(join(trashed, basename(shown.path)))).toBe(true)
-  await vi.waitFor(() => expect(page.contents()[0]).toBe('user: stays'), PATIENCE)
+  await eventually(() => expect(page.contents()[0]).toBe('user: stays'))
   expect(page.get().sessionList.map(({ preview }) => preview)).toEqual(['stays'])
   expect(await countMessages()).toBe(4)
 })

@@ -3,8 +3,9 @@ import { once } from 'node:events'
 import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { CDPSession } from 'playwright-core'
-import { expect, inject, onTestFinished, test, vi } from 'vitest'
+import { expect, inject, onTestFinished, test } from 'vitest'
 import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { gone } from '../processes'
 import { openApp } from './app'
 
@@ -13,7 +14,7 @@ test('a killed application takes its browser along', async () => {
   const started = app.processes()
   expect(started.length).toBeGreaterThan(2)
   app.process.kill('SIGKILL')
-  await Promise.all(started.map((pid) => gone(pid, 10_000)))
+  await Promise.all(started.map((pid) => gone(pid)))
 })
 
 test('a killed browser takes the application along', async () => {
@@ -124,7 +125,7 @@ test('the menu gets the keys that the page leaves over', async () => {
   await page.keyboard.press('Control+Shift+O')
   await page.keyboard.press('Control+Shift+N')
   await page.keyboard.press('Control+O')
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect(await actions.jsonValue()).toEqual(['menu:new-workspace', 'menu:open-project']),
   )
 })
@@ -150,7 +151,7 @@ test('links to the web open in the system browser, never here', async () => {
     document.getElementById('away')!.click()
     document.getElementById('out')!.click()
   })
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(readFileSync(opened, 'utf8')).toBe('https://example.com/a?b=1&c=$(id)\n'),
   )
   expect(page.url()).toBe(address)

@@ -1,8 +1,9 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { AgentScript } from '../../dev/agent/testing'
 import { scriptedAgents } from '../../main/agent/test-agent'
 import type { AgentMessagesData, AgentSessionState } from '../../shared/types/agent'
 import { openStore } from '../../ui/store/testing'
+import { eventually } from '../eventually'
 
 const agent = scriptedAgents()
 
@@ -28,7 +29,7 @@ async function openConversation(script: AgentScript) {
 }
 
 const idle = (page: { get: () => { isStreaming: boolean } }) =>
-  vi.waitFor(() => expect(page.get().isStreaming).toBe(false), 10_000)
+  eventually(() => expect(page.get().isStreaming).toBe(false))
 
 test('a prompt starts the agent, which thinks, uses a tool and answers', async () => {
   const call = { name: 'read', arguments: { path: 'a' }, outcome: { text: 'content of a' } }
@@ -65,7 +66,7 @@ test('steering, stopping and what is queued', async () => {
     on: { prompt: [[{ run: [{ say: 'Working.' }, { wait: 'forever' }] }]] },
   })
   const sent = page.get().sendPrompt('go')
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(page.get().streamingContent + page.contents()).toContain('Working.'),
   )
   await sent

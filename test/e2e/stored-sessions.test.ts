@@ -1,15 +1,15 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { qorAgent, scriptEnv } from '../../dev/agent/testing'
 import { converse } from '../../dev/conversation'
 import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { type AppOptions, openApp } from './app'
 
 /** For the tests that start the application twice. */
 const TWO_STARTS = { timeout: 120_000 }
-const PATIENCE = { timeout: 20_000 }
 const HEADER = '{"type":"session","id":"h"}\n'
 const MESSAGE = '{"type":"message","id":"m","message":{"role":"user","content":"Wait!"}}\n'
 
@@ -27,11 +27,11 @@ const listRuntimes = (page: Page) => page.evaluate(() => window.vellDesktop.sess
 
 /** The file of the session that is shown, once its agent runs. */
 const shownFile = (page: Page) =>
-  vi.waitFor(async () => {
+  eventually(async () => {
     const shown = (await listRuntimes(page)).find(({ active }) => active)
     expect(shown).toMatchObject({ status: 'running', sessionPath: expect.any(String) })
     return { runtimeId: shown!.runtimeId, path: shown!.sessionPath!, pid: shown!.pid! }
-  }, PATIENCE)
+  })
 
 test('after a restart the last session with content goes on', TWO_STARTS, async () => {
   const { home, folder } = createProject()
@@ -54,11 +54,11 @@ test('a new tab takes its untouched file with it, and leaves one with a late mes
   const { page } = await openChat({ ...createProject(), env: scriptEnv({ stubborn: true }) })
   const openTab = async () => {
     const { runtimeId } = await page.evaluate(() => window.vellDesktop.session.createNew())
-    const tab = await vi.waitFor(async () => {
+    const tab = await eventually(async () => {
       const shown = await shownFile(page)
       expect(shown.runtimeId).toBe(runtimeId)
       return shown
-    }, PATIENCE)
+    })
     mkdirSync(dirname(tab.path), { recursive: true })
     writeFileSync(tab.path, HEADER)
     return tab
@@ -73,10 +73,10 @@ test('a new tab takes its untouched file with it, and leaves one with a late mes
   const late = await openTab()
   const closing = close(late.runtimeId)
   // The tab is gone, its agent not yet.
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const open = (await listRuntimes(page)).map(({ runtimeId }) => runtimeId)
     expect(open).not.toContain(late.runtimeId)
-  }, PATIENCE)
+  })
   appendFileSync(late.path, MESSAGE)
   expect(await closing).toMatchObject({ empty: true, deleted: false })
   expect(readFileSync(late.path, 'utf8')).toBe(HEADER + MESSAGE)
@@ -121,10 +121,10 @@ test('a stopped answer is back after a reload', async () => {
   await composer.press('Enter')
   await chat.getByText('Half an answer').waitFor()
   await composer.press('Escape')
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const { path } = await shownFile(page)
     expect(readFileSync(path, 'utf8')).toContain('aborted')
-  }, PATIENCE)
+  })
   await page.reload()
   await chat.getByText('Half an answer').waitFor()
 })

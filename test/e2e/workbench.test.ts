@@ -1,15 +1,14 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { BUILTIN_THEMES } from '../../shared/themes/builtin-themes'
 import { resolveThemeVars } from '../../shared/themes/theme-vars'
+import { eventually } from '../eventually'
 import { openApp } from './app'
 import { keepNotifications } from './desktop-notifications'
-
-const PATIENCE = { timeout: 20_000 }
 
 /** The application on one project after the other; the last is shown. */
 async function openProjects(home: string, script: AgentScript, ...names: string[]) {
@@ -96,26 +95,20 @@ test('two projects ask at the same moment with the same id, and each gets its ow
   await elsewhere.waitFor()
   await inStatusBar.waitFor()
   const waiting = { title: 'meadow', body: 'Vell is waiting for your approval.' }
-  await vi.waitFor(
-    async () => expect(await notifications.shown()).toContainEqual(waiting),
-    PATIENCE,
-  )
+  await eventually(async () => expect(await notifications.shown()).toContainEqual(waiting))
   await dialog.getByRole('button', { name: 'Red' }).click()
   await dialog.waitFor({ state: 'detached' })
   const toGarden = { project: 'garden', id: 'colour', value: 'Red' }
-  await vi.waitFor(() => expect(answers()).toEqual([toGarden]), PATIENCE)
+  await eventually(() => expect(answers()).toEqual([toGarden]))
   expect(await elsewhere.count()).toBe(1)
 
   await meadow.click()
   await dialog.getByRole('button', { name: 'Blue' }).click()
   const toMeadow = { project: 'meadow', id: 'colour', value: 'Blue' }
-  await vi.waitFor(() => expect(answers()).toEqual([toGarden, toMeadow]), PATIENCE)
+  await eventually(() => expect(answers()).toEqual([toGarden, toMeadow]))
   await inStatusBar.waitFor({ state: 'detached' })
   await page.getByText(/Vell running \(PID: \d+\)/).waitFor()
-  await vi.waitFor(
-    async () => expect(await notifications.shown()).not.toContainEqual(waiting),
-    PATIENCE,
-  )
+  await eventually(async () => expect(await notifications.shown()).not.toContainEqual(waiting))
 
   await sidebar.getByTitle(/Click to switch/).click()
   await sidebar.getByRole('button', { name: /^garden/ }).click()
@@ -141,15 +134,15 @@ test('tabs keep their order, sessions get names, and a working tab is not closed
   await projects.getByRole('button', { name: /^one/ }).dragTo(last, {
     targetPosition: { x: (await last.boundingBox())!.width - 4, y: 10 },
   })
-  await vi.waitFor(async () => expect(await order()).toEqual(['two', 'three', 'one']), PATIENCE)
+  await eventually(async () => expect(await order()).toEqual(['two', 'three', 'one']))
   await page.reload()
-  await vi.waitFor(async () => expect(await order()).toEqual(['two', 'three', 'one']), PATIENCE)
+  await eventually(async () => expect(await order()).toEqual(['two', 'three', 'one']))
 
   await prompt(page, 'list the files')
   await sidebar.getByRole('button', { name: /^list the files/ }).dblclick()
   await sidebar.getByRole('textbox', { name: 'Session name' }).fill('Survey')
   await page.keyboard.press('Enter')
-  await vi.waitFor(() => expect(told('set_session_name')).toMatchObject([{ name: 'Survey' }]))
+  await eventually(() => expect(told('set_session_name')).toMatchObject([{ name: 'Survey' }]))
   await sidebar.getByRole('button', { name: /^Survey/ }).waitFor()
   await sessions.getByText('Survey').waitFor()
 
@@ -186,10 +179,10 @@ test('a fork made in the middle of a turn is shown, and a compacted session coun
     const title = await statusBar.getByTitle(/^Context:/).getAttribute('title')
     return Number(/([\d,]+) \//.exec(title!)![1]!.replaceAll(',', ''))
   }
-  await vi.waitFor(async () => expect(await used()).toBeGreaterThan(200), PATIENCE)
+  await eventually(async () => expect(await used()).toBeGreaterThan(200))
   const before = await used()
   await statusBar.getByRole('button', { name: 'compact' }).click()
-  await vi.waitFor(async () => expect(await used()).toBeLessThan(before), PATIENCE)
+  await eventually(async () => expect(await used()).toBeLessThan(before))
 
   rmSync(gate)
   await prompt(page, 'third')

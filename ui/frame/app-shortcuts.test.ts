@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { PAGE_DEFAULT_SETTINGS } from '../../shared/settings'
 import type { KeyboardShortcuts } from '../../shared/types/settings'
+import { eventually } from '../../test/eventually'
 import { openStore, runtime, sessionFile, WORKSPACE } from '../store/testing'
 
 async function openKeyboard() {
@@ -77,7 +78,7 @@ test('keys go round the projects and the open sessions', async () => {
   })
   press('Ctrl+BracketLeft')
   expect(get().currentView).toBe('chat')
-  await vi.waitFor(() => expect(bridge.callsTo('session:switch')[0]).toContain(sessionFile('b')))
+  await eventually(() => expect(bridge.callsTo('session:switch')[0]).toContain(sessionFile('b')))
 
   press('Ctrl+Shift+BracketLeft')
   await settle()

@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { eventually } from '../../test/eventually'
 import { openStore, WORKSPACE } from '../store/testing'
 import { droppedFolderCandidates } from './folder-drop'
 
@@ -31,5 +32,5 @@ test('the first real folder opens; without one the chat says so', async () => {
   expect(bridge.callsTo('system:path-kind')).not.toContainEqual(['/never'])
   expect(contents()).toEqual([])
   await openFirstDroppedFolder(['/a.md'])
-  await vi.waitFor(() => expect(contents()).toEqual([expect.stringContaining('/a.md')]))
+  await eventually(() => expect(contents()).toEqual([expect.stringContaining('/a.md')]))
 })

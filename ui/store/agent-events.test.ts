@@ -1,5 +1,6 @@
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import type { AgentEvent } from '../../shared/types/agent'
+import { eventually } from '../../test/eventually'
 import { assistant, openStore, reply, runtime, sessionFile } from './testing'
 
 const text = (delta: string, offset?: number): AgentEvent => ({
@@ -142,7 +143,7 @@ test('a turn joined midway has its history loaded when it ends', async () => {
   emit(text('lo', 0))
   expect(get()).toMatchObject({ isStreaming: true, reattachedMidTurn: true })
   emit(end(assistant('lo')), END)
-  await vi.waitFor(() => expect(contents()).toEqual(['assistant: history of a']))
+  await eventually(() => expect(contents()).toEqual(['assistant: history of a']))
   await settle()
   expect(get().isStreaming).toBe(false)
 })

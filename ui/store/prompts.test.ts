@@ -1,6 +1,7 @@
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import type { ComposerAttachment } from '../../shared/types/files'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
+import { eventually } from '../../test/eventually'
 import type { FakeBridge } from '../../test/fake-bridge'
 import { composePrompt } from '../composer/compose-prompt'
 import { openStore, refusal, reply, runtime, sessionFile, WORKSPACE } from './testing'
@@ -105,7 +106,7 @@ describe('a prompt sent before the agent runs', () => {
     await settle()
     expect(sent()).toEqual([])
     start.finish('running')
-    await vi.waitFor(() => expect(sent()).toEqual(['first']))
+    await eventually(() => expect(sent()).toEqual(['first']))
     await settle()
     expect(get().sendQueues.w1).toMatchObject([{ text: 'paused' }, { text: 'second' }])
     emit({ type: 'agent_start' }, END)
@@ -176,7 +177,7 @@ describe('a prompt written while its session is on its way', () => {
     void get().openLastSession()
     get().queuePrompt('w1', 'go on', [])
     resume(sessionFile('b'))
-    await vi.waitFor(() => expect(contents()).toEqual(['assistant: history of b', 'user: go on']))
+    await eventually(() => expect(contents()).toEqual(['assistant: history of b', 'user: go on']))
     expect(toMain(bridge)).toEqual([sessionFile('b'), 'go on'])
   })
 
@@ -201,23 +202,23 @@ describe('a prompt written while its session is on its way', () => {
         }),
     })
     void get().switchSession(sessionFile('b'))
-    await vi.waitFor(() => expect(finish).toHaveLength(1))
+    await eventually(() => expect(finish).toHaveLength(1))
     get().queuePrompt('w1', 'for b', [])
     void get().switchSession(sessionFile('c'))
     finish[0]!(true)
-    await vi.waitFor(() => expect(finish).toHaveLength(2))
+    await eventually(() => expect(finish).toHaveLength(2))
     get().queuePrompt('w1', 'for c', [])
     finish[1]!(false)
-    await vi.waitFor(() => expect(contents()).toEqual(['system: Switch session error: gone']))
+    await eventually(() => expect(contents()).toEqual(['system: Switch session error: gone']))
     await settle()
     expect(get().takeReturnedDraft('w1')?.text).toBe('for c')
 
     void get().switchSession(sessionFile('b'))
-    await vi.waitFor(() => expect(finish).toHaveLength(3))
+    await eventually(() => expect(finish).toHaveLength(3))
     expect(bridge.callsTo('vell:prompt')).toEqual([])
     get().handleSessionRuntime(runtime('b'))
     finish[2]!(true)
-    await vi.waitFor(() => expect(bridge.callsTo('vell:prompt')).toEqual([['for b', undefined]]))
+    await eventually(() => expect(bridge.callsTo('vell:prompt')).toEqual([['for b', undefined]]))
   })
 })
 
@@ -322,7 +323,7 @@ describe('the send queue', () => {
     await get().switchSession(sessionFile('a'))
     await settle()
     emit({ type: 'agent_start' }, END)
-    await vi.waitFor(() => expect(bridge.callsTo('vell:prompt')).toEqual([['for a', undefined]]))
+    await eventually(() => expect(bridge.callsTo('vell:prompt')).toEqual([['for a', undefined]]))
     expect(get().sendQueues).toEqual({})
   })
 

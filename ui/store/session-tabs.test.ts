@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { eventually } from '../../test/eventually'
 import { openStore, reply, runtime, sessionFile } from './testing'
 
 test('closing a working tab shows the session that takes its place', async () => {
@@ -9,8 +10,8 @@ test('closing a working tab shows the session that takes its place', async () =>
       front = 'b'
       get().handleSessionRuntime(runtime('a', { active: false, closed: true }))
       get().handleSessionRuntime(runtime('b'))
-      await vi.waitFor(() => expect(get().sessionState?.sessionFile).toBe(sessionFile('b')))
-      await vi.waitFor(() => expect(get().sessionLoading).toBe(false))
+      await eventually(() => expect(get().sessionState?.sessionFile).toBe(sessionFile('b')))
+      await eventually(() => expect(get().sessionLoading).toBe(false))
       return {
         runtimeId: 'a',
         workspaceId: 'w1',
@@ -26,6 +27,6 @@ test('closing a working tab shows the session that takes its place', async () =>
   set({ isStreaming: true })
   get().addMessage({ id: '1', role: 'user', content: 'never ends', timestamp: 1 })
   await get().closeSessionTab('a')
-  await vi.waitFor(() => expect(contents()).toEqual(['assistant: history of b']))
+  await eventually(() => expect(contents()).toEqual(['assistant: history of b']))
   expect(get().isStreaming).toBe(false)
 })

@@ -1,5 +1,6 @@
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
+import { eventually } from '../../test/eventually'
 import { assistant, openStore, RUNNING, reply, runtime, sessionFile, WORKSPACE } from './testing'
 
 const text = (delta: string, offset: number) => ({
@@ -12,7 +13,7 @@ describe('switching sessions', () => {
     const { get, bridge, contents } = await openStore()
     await Promise.all(['b', 'c', 'd'].map((name) => get().switchSession(sessionFile(name), '/p')))
     expect(bridge.callsTo('session:switch')).toEqual([[sessionFile('d'), '/p']])
-    await vi.waitFor(() => expect(contents()).toEqual(['assistant: history of d']))
+    await eventually(() => expect(contents()).toEqual(['assistant: history of d']))
     expect(get()).toMatchObject({ activeSessionRuntimeId: 'd', sessionLoading: false })
   })
 
@@ -36,7 +37,7 @@ describe('switching sessions', () => {
         }),
     })
     const switched = get().switchSession(sessionFile('b'))
-    await vi.waitFor(() => expect(bridge.callsTo('session:switch')).toHaveLength(1))
+    await eventually(() => expect(bridge.callsTo('session:switch')).toHaveLength(1))
     emit(text('old', 0), { type: 'message_end', message: assistant('old') })
     get().handleSessionRuntime(runtime('a', { activity: 'working' }))
     expect(get()).toMatchObject({ messages: [], isStreaming: false, activeSessionRuntimeId: null })
@@ -45,7 +46,7 @@ describe('switching sessions', () => {
     finish(runtime('b', { activity: 'working' }))
     await switched
     expect(get().streamingContent).toBe('new')
-    await vi.waitFor(() => expect(contents()).toEqual(['assistant: history of a']))
+    await eventually(() => expect(contents()).toEqual(['assistant: history of a']))
   })
 
   test('a refusal leaves a chat from which the next prompt starts a session of its own', async () => {
@@ -71,7 +72,7 @@ describe('switching sessions', () => {
     })
     await get().switchSession(sessionFile('b'))
     expect(get()).toMatchObject({ isStreaming: true, reattachedMidTurn: true })
-    await vi.waitFor(() => expect(get().messages[0]?.toolCalls?.[0]?.isExecuting).toBe(true))
+    await eventually(() => expect(get().messages[0]?.toolCalls?.[0]?.isExecuting).toBe(true))
   })
 })
 
@@ -215,7 +216,7 @@ describe('starting the agent', () => {
     })
     set({ vellStatus: 'stopped', vellPid: null })
     const started = get().startVell()
-    await vi.waitFor(() => expect(answer.length).toBe(0))
+    await eventually(() => expect(answer.length).toBe(0))
     set({ activeWorkspace: { ...WORKSPACE, id: 'w2' } })
     answer()
     await started
@@ -263,7 +264,7 @@ describe('session tabs', () => {
     get().handleSessionRuntime(runtime('b'))
     await settle()
     get().handleSessionRuntime(runtime('b', { activity: 'completed' }))
-    await vi.waitFor(() => expect(get().sessionLoading).toBe(false))
+    await eventually(() => expect(get().sessionLoading).toBe(false))
     expect(bridge.callsTo('session:get-messages')).toHaveLength(1)
   })
 })

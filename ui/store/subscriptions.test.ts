@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { eventually } from '../../test/eventually'
 import type { Answers } from '../../test/fake-bridge'
 import { openStore, RUNNING, runtime, sessionFile, WORKSPACE } from './testing'
 
@@ -99,7 +100,7 @@ test('what follows from a change of state', async () => {
   expect(bridge.callsTo('models:read')).toHaveLength(reads)
   get().setCustomModelsEdited(false)
   set({ activeSessionRuntimeId: 'y' })
-  await vi.waitFor(() => expect(bridge.callsTo('models:read')).toHaveLength(reads + 1))
+  await eventually(() => expect(bridge.callsTo('models:read')).toHaveLength(reads + 1))
 })
 
 test('a dialog is answered once, by the one who shows it', async () => {

@@ -1,5 +1,6 @@
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import type { Workspace } from '../../shared/types/workspace'
+import { eventually } from '../../test/eventually'
 import { moveProjectTab, projectTabs } from './project-tabs'
 import { openStore, runtime, sessionFile, WORKSPACE } from './testing'
 import { workspaceNameFromFolderPath } from './workspaces'
@@ -17,7 +18,7 @@ describe('activating a workspace', () => {
       vellStatus: 'running',
       isStreaming: true,
     })
-    await vi.waitFor(() => expect(contents()).toEqual(['assistant: history of a']))
+    await eventually(() => expect(contents()).toEqual(['assistant: history of a']))
   })
 
   test('without one opens its last session and starts no agent', async () => {
@@ -27,7 +28,7 @@ describe('activating a workspace', () => {
     })
     await get().activateWorkspace('w2')
     expect(get()).toMatchObject({ vellStatus: 'stopped', messages: [] })
-    await vi.waitFor(() => expect(get().activeSessionRuntimeId).toBe('b'))
+    await eventually(() => expect(get().activeSessionRuntimeId).toBe('b'))
     expect(bridge.callsTo('vell:start')).toEqual([])
   })
 
@@ -63,7 +64,7 @@ test('a removed workspace leaves no draft and no queue, and the next one is show
     heldSendQueues: [],
     activeSessionRuntimeId: 'b',
   })
-  await vi.waitFor(() => expect(get().messages).toHaveLength(2))
+  await eventually(() => expect(get().messages).toHaveLength(2))
   expect(get().messages.at(-1)?.content).toContain('/kept')
 })
 
@@ -85,7 +86,7 @@ test('a workspace that brings allow rules is asked about once', async () => {
     },
   })
   const asked = get().maybeWarnWorkspacePermissionRules()
-  await vi.waitFor(() => expect(get().confirmRequest?.title).toBe('Trust this workspace?'))
+  await eventually(() => expect(get().confirmRequest?.title).toBe('Trust this workspace?'))
   get().resolveConfirm(false)
   await asked
   await get().maybeWarnWorkspacePermissionRules()
@@ -106,7 +107,7 @@ test('trust goes to the folder asked about, also when another one is shown by th
     'settings:get-all': () => ({ permissionRulesAckWorkspaces: ['/project'] }) as never,
   })
   const asked = get().maybeWarnWorkspacePermissionRules()
-  await vi.waitFor(() => expect(get().confirmRequest).not.toBeNull())
+  await eventually(() => expect(get().confirmRequest).not.toBeNull())
   set({ activeWorkspace: OTHER })
   get().resolveConfirm(true)
   await asked

@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { decodeTextAttachment, MAX_ATTACHMENT_BYTES } from '../../../shared/attachments'
+import { eventually } from '../../../test/eventually'
 import { openStore, WORKSPACE } from '../../store/testing'
 
 const bytes = (text: string) => new TextEncoder().encode(text)
@@ -64,5 +65,5 @@ test('what is read for one workspace never lands in another', async () => {
   set({ workspaces: [WORKSPACE, other], activeWorkspace: other })
   await attached
   expect(get().composerDrafts).toEqual({})
-  await vi.waitFor(() => expect(get().attachmentReads).toBe(0))
+  await eventually(() => expect(get().attachmentReads).toBe(0))
 })

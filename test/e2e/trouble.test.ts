@@ -1,0 +1,134 @@
+import { copyFileSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, inject, test, vi } from 'vitest'
+import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
+import { createHome } from '../../dev/launch'
+import { gone } from '../processes'
+import { openApp } from './app'
+
+const PATIENCE = { timeout: 20_000 }
+
+/** Each agent answers its first prompt, and gets stuck in the second. */
+const SCRIPT: AgentScript = {
+  on: {
+    prompt: [[{ run: [{ say: 'All done.' }] }], [{ run: [{ say: 'Half' }, { wait: 'forever' }] }]],
+  },
+}
+
+function createProject(home: string): string {
+  const folder = join(home, 'garden')
+  mkdirSync(folder)
+  return folder
+}
+
+const agentPid = (page: Page) =>
+  vi.waitFor(async () => {
+    const runtimes = await page.evaluate(() => window.vellDesktop.session.listRuntimes())
+    const shown = runtimes.find(({ active }) => active)
+    expect(shown).toMatchObject({ status: 'running', pid: expect.any(Number) })
+    return shown!.pid!
+  }, PATIENCE)
+
+function chatOf(page: Page) {
+  const chat = page.getByRole('main')
+  const composer = chat.getByRole('textbox')
+  return {
+    chat,
+    composer,
+    async say(text: string) {
+      await composer.fill(text)
+      await composer.press('Enter')
+    },
+    startError: chat.getByRole('alert').filter({ hasText: "Couldn't start Vell" }),
+  }
+}
+
+test('an agent that dies, vanishes or loses its folder costs no word, and comes back', async () => {
+  const home = createHome()
+  const folder = createProject(home)
+  const agent = join(home, 'agent.js')
+  copyFileSync(inject('agent'), agent)
+  const { page } = await openApp({
+    home,
+    folder,
+    settings: { openToHomeOnLaunch: false, vellExecutablePath: agent },
+    env: scriptEnv(SCRIPT),
+  })
+  const { chat, composer, say, startError } = chatOf(page)
+  const retry = startError.getByRole('button', { name: 'Retry' })
+  const kill = async () => {
+    process.kill(await agentPid(page), 'SIGKILL')
+    await page.getByText(/^Vell .*stopped$/).waitFor()
+  }
+
+  await agentPid(page)
+  await say('first')
+  await chat.getByText('All done.').waitFor()
+  await say('second')
+  await chat.getByText('Half', { exact: true }).waitFor()
+  await say('third')
+  await kill()
+  await chat.getByText('Error: Vell process exited').waitFor()
+  await chat.getByText('Half', { exact: true }).waitFor()
+  await chat.getByText(/Paused/).waitFor()
+
+  renameSync(agent, `${agent}.away`)
+  await chat.getByRole('button', { name: 'Send now' }).click()
+  await startError.getByText(agent).waitFor()
+  await chat.getByText('third').waitFor()
+  renameSync(`${agent}.away`, agent)
+  await retry.click()
+  await agentPid(page)
+  await chat.getByRole('button', { name: 'Send now' }).click()
+  await vi.waitFor(async () => expect(await chat.getByText('All done.').count()).toBe(2), PATIENCE)
+
+  await kill()
+  renameSync(folder, `${folder}.away`)
+  await say('fourth')
+  await startError.getByText(folder).waitFor()
+  expect(await composer.inputValue()).toBe('fourth')
+  renameSync(`${folder}.away`, folder)
+  await retry.click()
+  await agentPid(page)
+  await composer.press('Enter')
+  await vi.waitFor(async () => expect(await chat.getByText('All done.').count()).toBe(3), PATIENCE)
+})
+
+test('a kill in mid-turn and damaged files leave session, project and settings', {
+  timeout: 120_000,
+}, async () => {
+  const home = createHome()
+  const options = { home, env: scriptEnv(SCRIPT) }
+  const first = await openApp({
+    ...options,
+    folder: createProject(home),
+    settings: { openToHomeOnLaunch: false },
+    keepHome: true,
+  })
+  await agentPid(first.page)
+  await first.page.evaluate(() => window.vellDesktop.settings.save({ theme: 'gruvbox' }))
+  const before = chatOf(first.page)
+  await before.say('first')
+  await before.chat.getByText('All done.').waitFor()
+  await before.say('second')
+  await before.chat.getByText('Half', { exact: true }).waitFor()
+  const started = first.processes()
+  first.process.kill('SIGKILL')
+  await Promise.all(started.map((pid) => gone(pid, 10_000)))
+  await first.close()
+
+  const damaged = readdirSync(first.dataDir).filter((name) => name.endsWith('.json'))
+  expect(damaged).toEqual(expect.arrayContaining(['settings.json', 'workspaces.json']))
+  for (const name of damaged) writeFileSync(join(first.dataDir, name), '{"half')
+  const { page } = await openApp(options)
+  const { chat, say } = chatOf(page)
+  await chat.getByText('All done.').waitFor()
+  await chat.getByText('second', { exact: true }).waitFor()
+  expect(await page.evaluate(() => window.vellDesktop.settings.getAll())).toMatchObject({
+    theme: 'gruvbox',
+  })
+  await agentPid(page)
+  await say('third')
+  await vi.waitFor(async () => expect(await chat.getByText('All done.').count()).toBe(2), PATIENCE)
+})

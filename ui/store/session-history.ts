@@ -38,7 +38,7 @@ export async function loadHistory(
       const parsed = await parseMessagesChunked(history.messages, before, isCurrent)
       if (!parsed) return
       const { messages, isStreaming, reattachedMidTurn, sessionRuntimes } = get()
-      if (messages !== before || (isStreaming && before.length > 0)) {
+      if (hasGoneOn(before, messages) || (isStreaming && before.length > 0)) {
         // The chat went on meanwhile and knows more than this history.
         set({ sessionLoading: false, reattachedMidTurn: isStreaming })
         if (!isStreaming) void enqueueAttachBackfill(set, get)
@@ -47,7 +47,7 @@ export async function loadHistory(
       const known = [
         ...truncationNotice(history).map(identityKeeper(before)),
         ...parsed,
-        ...latestNotices(before, parsed),
+        ...latestNotices(messages, parsed),
       ]
       const live = isStreaming && reattachedMidTurn ? markUnansweredToolCallsRunning(known) : known
       set({
@@ -61,6 +61,14 @@ export async function loadHistory(
   } finally {
     load.end()
   }
+}
+
+/** Whether more came than notices of the page, which stay beside any history. */
+function hasGoneOn(before: ChatMessage[], messages: ChatMessage[]): boolean {
+  return (
+    before.some((message, index) => messages[index] !== message) ||
+    messages.slice(before.length).some(({ role }) => role !== 'system')
+  )
 }
 
 /** Brings in what a turn wrote before the chat joined it, once no switch is under way. */

@@ -97,6 +97,15 @@ describe('history', () => {
     expect(contents()).toEqual(['assistant: history of a', 'system: kept', 'system: Error: busy'])
   })
 
+  test('stands beside what the page tells while it is on its way', async () => {
+    const { get, bridge, contents } = await openStore()
+    const loaded = get().reloadActiveSession()
+    get().addMessage({ id: '1', role: 'system', content: 'told', timestamp: Date.now() })
+    await loaded
+    expect(contents()).toEqual(['assistant: history of a', 'system: told'])
+    expect(bridge.callsTo('session:get-messages')).toHaveLength(1)
+  })
+
   test('one cut short says so', async () => {
     const { get } = await openStore({
       'session:get-messages': () =>

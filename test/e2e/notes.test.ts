@@ -21,6 +21,8 @@ test('a text from the chat becomes a note, which a later run puts into a prompt'
   await page.getByRole('menuitem', { name: 'Add message to notes' }).click()
   await page.keyboard.type('Explain')
   await page.getByLabel('Tags').fill('#Start, start')
+  await page.getByRole('button', { name: 'Timeline' }).click()
+  await page.getByRole('button', { name: 'Notes', exact: true }).click()
   const save = page.getByRole('button', { name: 'Save' })
 
   const file = join(first.dataDir, 'notes.json')

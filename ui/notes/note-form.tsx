@@ -1,20 +1,21 @@
 import { useEffect, useId, useRef, useState } from 'react'
-import type { Note, NoteInput } from '../../shared/types/sessions'
+import type { NoteInput } from '../../shared/types/sessions'
 import { useTranslation } from '../i18n'
 import { formatIpcError } from '../store/failures'
+import type { NoteDraft } from '../store/notes'
 import { GLOBAL_SCOPE, parseTags } from './find-notes'
 
-/** Creates a note, or changes the one it is given. */
+/** Where a new note is written, or one is changed. */
 export function NoteForm({
-  note,
-  initialBody,
+  draft,
+  onChange,
   workspaceId,
   workspaceName,
   onSubmit,
   onCancel,
 }: {
-  note: Note | null
-  initialBody: string
+  draft: NoteDraft
+  onChange: (draft: NoteDraft) => void
   workspaceId: string | null
   workspaceName: string | null
   /** May fail: the form then stays and says why. */
@@ -24,13 +25,10 @@ export function NoteForm({
   const { t } = useTranslation()
   const id = useId()
   const titleField = useRef<HTMLInputElement>(null)
-  const [title, setTitle] = useState(note?.title ?? '')
-  const [body, setBody] = useState(note?.body ?? initialBody)
-  const [tags, setTags] = useState(note?.tags.join(' ') ?? '')
-  const [scope, setScope] = useState(note?.scope ?? GLOBAL_SCOPE)
+  const { title, body, tags, scope } = draft
   const [error, setError] = useState<string | null>(null)
   const [isSaving, setSaving] = useState(false)
-  const heading = t(note ? 'notes.form.editHeading' : 'notes.newNoteButton')
+  const heading = t(draft.noteId ? 'notes.form.editHeading' : 'notes.newNoteButton')
   const isComplete = title.trim() !== '' && body.trim() !== ''
 
   useEffect(() => titleField.current?.focus(), [])
@@ -59,7 +57,7 @@ export function NoteForm({
           type="text"
           placeholder={t('notes.form.titlePlaceholder')}
           value={title}
-          onChange={(event) => setTitle(event.target.value)}
+          onChange={(event) => onChange({ ...draft, title: event.target.value })}
         />
         <label htmlFor={`${id}-body`}>{t('notes.form.bodyLabel')}</label>
         <textarea
@@ -68,7 +66,7 @@ export function NoteForm({
           rows={8}
           placeholder={t('notes.form.bodyPlaceholder')}
           value={body}
-          onChange={(event) => setBody(event.target.value)}
+          onChange={(event) => onChange({ ...draft, body: event.target.value })}
         />
         <label htmlFor={`${id}-tags`}>{t('notes.form.tagsLabel')}</label>
         <input
@@ -76,7 +74,7 @@ export function NoteForm({
           type="text"
           placeholder={t('notes.form.tagsPlaceholder')}
           value={tags}
-          onChange={(event) => setTags(event.target.value)}
+          onChange={(event) => onChange({ ...draft, tags: event.target.value })}
         />
         <span id={`${id}-scope`}>{t('notes.form.scopeLabel')}</span>
         {/* biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out so */}
@@ -84,13 +82,13 @@ export function NoteForm({
           <ScopeButton
             active={scope === GLOBAL_SCOPE}
             label={t('common.global')}
-            onClick={() => setScope(GLOBAL_SCOPE)}
+            onClick={() => onChange({ ...draft, scope: GLOBAL_SCOPE })}
           />
           {workspaceId !== null && (
             <ScopeButton
               active={scope === workspaceId}
               label={workspaceName || t('notes.form.thisWorkspaceFallback')}
-              onClick={() => setScope(workspaceId)}
+              onClick={() => onChange({ ...draft, scope: workspaceId })}
             />
           )}
         </div>

@@ -5,6 +5,7 @@ import type { Note, NoteInput } from '../../shared/types/sessions'
 import { SearchField } from '../controls/search-field'
 import { type Translate, useTranslation } from '../i18n'
 import { useAppStore } from '../store'
+import { newNote } from '../store/notes'
 import { findNotes, GLOBAL_SCOPE, notesOf } from './find-notes'
 import { NoteCard } from './note-card'
 import { NoteForm } from './note-form'
@@ -17,40 +18,32 @@ export function NotesPanel() {
   const workspace = useAppStore((state) => state.activeWorkspace)
   const draft = useAppStore((state) => state.noteDraft)
   const [query, setQuery] = useState('')
-  const [edited, setEdited] = useState<Note | 'new' | null>(null)
   const [readId, setReadId] = useState<string | null>(null)
   const ownNotes = useMemo(() => notesOf(notes, workspace?.id), [notes, workspace?.id])
   const found = useMemo(() => findNotes(ownNotes, query), [ownNotes, query])
   const read = ownNotes.find(({ id }) => id === readId)
-  const { clearNoteDraft, deleteNote, insertPrompt, saveNote, updateNote } = useAppStore.getState()
-
-  function closeForm() {
-    setEdited(null)
-    clearNoteDraft()
-  }
+  const { clearNoteDraft, deleteNote, insertPrompt, saveNote, updateNote, writeNote } =
+    useAppStore.getState()
 
   function edit(note: Note) {
     setReadId(null)
-    setEdited(note)
+    const { id: noteId, title, body, tags, scope } = note
+    writeNote({ noteId, title, body, tags: tags.join(' '), scope })
   }
 
-  // A text from the chat waits for its note, also while another view is shown.
-  const form = draft === null ? edited : 'new'
-  if (form) {
-    const note = form === 'new' ? null : form
+  if (draft) {
     const save = async (input: NoteInput) => {
-      await (note ? updateNote(note.id, input) : saveNote(input))
-      closeForm()
+      await (draft.noteId ? updateNote(draft.noteId, input) : saveNote(input))
+      clearNoteDraft()
     }
     return (
       <NoteForm
-        key={note?.id ?? draft}
-        note={note}
-        initialBody={draft ?? ''}
+        draft={draft}
+        onChange={writeNote}
         workspaceId={workspace?.id ?? null}
         workspaceName={workspace?.name ?? null}
         onSubmit={save}
-        onCancel={closeForm}
+        onCancel={clearNoteDraft}
       />
     )
   }
@@ -74,7 +67,7 @@ export function NotesPanel() {
       <header className="notes-header">
         <StickyNote />
         <h2>{t('notes.title')}</h2>
-        <button type="button" className="primary" onClick={() => setEdited('new')}>
+        <button type="button" className="primary" onClick={() => writeNote(newNote())}>
           <Plus />
           {t('notes.newNoteButton')}
         </button>

@@ -1,11 +1,23 @@
 import type { Note, NoteInput } from '../../shared/types/sessions'
+import { GLOBAL_SCOPE } from '../notes/find-notes'
 import type { Slice } from './store'
+
+/** A note as it is being written. */
+export interface NoteDraft {
+  /** The note that it changes; null for a new one. */
+  noteId: string | null
+  title: string
+  body: string
+  tags: string
+  scope: string
+}
 
 export interface NotesSlice {
   notes: Note[]
-  /** The text that a new note starts with. */
-  noteDraft: string | null
+  /** Waits for the user, also while another view is shown. */
+  noteDraft: NoteDraft | null
   startNoteFromText: (text: string) => void
+  writeNote: (draft: NoteDraft) => void
   clearNoteDraft: () => void
   loadNotes: () => Promise<void>
   saveNote: (input: NoteInput) => Promise<void>
@@ -17,7 +29,8 @@ export const createNotesSlice: Slice<NotesSlice> = (set) => ({
   notes: [],
   noteDraft: null,
   startNoteFromText: (text) =>
-    set({ noteDraft: text, notePickerOpen: false, currentView: 'notes' }),
+    set({ noteDraft: newNote(text), notePickerOpen: false, currentView: 'notes' }),
+  writeNote: (noteDraft) => set({ noteDraft }),
   clearNoteDraft: () => set({ noteDraft: null }),
   loadNotes: async () => {
     try {
@@ -38,4 +51,12 @@ export const createNotesSlice: Slice<NotesSlice> = (set) => ({
     await window.vellDesktop.notes.remove(id)
     set(({ notes }) => ({ notes: notes.filter((note) => note.id !== id) }))
   },
+})
+
+export const newNote = (body = ''): NoteDraft => ({
+  noteId: null,
+  title: '',
+  body,
+  tags: '',
+  scope: GLOBAL_SCOPE,
 })

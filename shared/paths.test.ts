@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { pathGroupKey, pathsEqual } from './paths'
+import { baseName, pathGroupKey, pathsEqual } from './paths'
 
 test.each([
   ['C:\\Work\\', 'c:\\work', true, true],
@@ -13,4 +13,12 @@ test.each([
 
 test('an all-separator path keeps a linear cost', () => {
   expect(pathGroupKey(`${'/'.repeat(200_000)}x`, false)).toHaveLength(200_001)
+})
+
+test.each([
+  ['/home/me/code/', 'code'],
+  ['C:\\work\\app', 'app'],
+  ['///', '///'],
+])('the last part of %s is %s', (folder, name) => {
+  expect(baseName(folder)).toBe(name)
 })

@@ -18,3 +18,6 @@ export function pathGroupKey(path: string, caseInsensitive?: boolean): string {
 export function pathsEqual(a: string, b: string, caseInsensitive?: boolean): boolean {
   return pathGroupKey(a, caseInsensitive) === pathGroupKey(b, caseInsensitive)
 }
+
+/** The last part of a path of any platform; a root is its own. */
+export const baseName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path

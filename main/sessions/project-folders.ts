@@ -42,7 +42,3 @@ export function desanitizeSessionDir(name: string): string {
   }
   return `/${pieces.filter(Boolean).join('/')}`
 }
-
-export function projectNameFromPath(path: string): string {
-  return path.split(/[/\\]/).findLast(Boolean) ?? path
-}

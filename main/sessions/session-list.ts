@@ -1,14 +1,9 @@
 import { join, resolve } from 'node:path'
-import { pathGroupKey } from '../../shared/paths'
+import { baseName, pathGroupKey } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import type { Workspace } from '../../shared/types/workspace'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
-import {
-  desanitizeSessionDir,
-  isSessionArtifactDir,
-  projectNameFromPath,
-  sanitizePath,
-} from './project-folders'
+import { desanitizeSessionDir, isSessionArtifactDir, sanitizePath } from './project-folders'
 import { projectFolders, projectSessionFiles, sessionIdOf } from './session-folders'
 import { readSessionMetadataCached } from './session-metadata'
 import { engineForSessionPath, getSessionRoots } from './session-roots'
@@ -30,7 +25,7 @@ async function collectRoot(root: string, workspaces: Map<string, Workspace>): Pr
       const workspace =
         workspaces.get(pathGroupKey(name)) ?? workspaces.get(pathGroupKey(sanitizePath(name)))
       const projectPath = workspace?.path ?? desanitizeSessionDir(name)
-      const projectName = workspace?.name ?? projectNameFromPath(projectPath)
+      const projectName = workspace?.name ?? baseName(projectPath)
       const files = await projectSessionFiles(join(root, name))
       return files.map(
         ({ path, modifiedAt }): Found => ({
@@ -63,7 +58,7 @@ async function withLabels({ entry, isMatched }: Found): Promise<SessionListEntry
   labelled.vellSessionId = header.id
   if (!header.cwd || isMatched) return labelled
   const projectPath = resolve(header.cwd)
-  return { ...labelled, projectPath, projectName: projectNameFromPath(projectPath) }
+  return { ...labelled, projectPath, projectName: baseName(projectPath) }
 }
 
 /** The newest sessions of both agents, without those that nobody has written in. */

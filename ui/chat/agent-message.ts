@@ -1,5 +1,6 @@
 import { t } from '../../shared/i18n'
 import { isRecord } from '../../shared/values'
+import { generateId } from '../store/ids'
 import { splitClaudeCliMarkers } from './claude-cli-markers'
 import type { ChatImageAttachment, ChatMessage, ChatToolCall } from './types'
 
@@ -7,18 +8,12 @@ type Fields = Record<string, unknown>
 
 const STOPPED_BY_USER = 'aborted'
 
-let fallbackIds = 0
-
-function generateFallbackId(): string {
-  return `msg-${Date.now()}-${++fallbackIds}`
-}
-
 /** A message of the agent, from an event or a stored session, as the chat keeps it. */
 export function parseAgentMessage(message: unknown): ChatMessage | null {
   if (typeof message !== 'object' || message === null) return null
   const source = message as Fields
   const base = () => ({
-    id: source.id == null ? generateFallbackId() : String(source.id),
+    id: source.id == null ? generateId() : String(source.id),
     timestamp: parseTimestamp(source.timestamp),
   })
   switch (source.role) {

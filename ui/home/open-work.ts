@@ -1,8 +1,8 @@
+import { baseName } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
-import { workspaceOn } from '../composer/project-picker/choose-project'
+import { provideWorkspace } from '../composer/project-picker/choose-project'
 import { showChat } from '../frame/moves'
 import { useAppStore } from '../store'
-import { workspaceNameFromFolderPath } from '../store/workspaces'
 
 // Whatever fails tells so in the chat. Another session brings another agent, so that only the one
 // that failed has to come up again before its workspace is opened.
@@ -26,7 +26,7 @@ function showLatest(): void {
 }
 
 export async function openFolder(folder: string): Promise<void> {
-  const workspace = await workspaceOn(folder, workspaceNameFromFolderPath(folder))
+  const workspace = await provideWorkspace(folder, baseName(folder))
   if (workspace) await openWorkspace(workspace.id)
   else showLatest()
 }
@@ -44,7 +44,7 @@ export async function startSession(workspaceId: string): Promise<void> {
 export async function openSession(session: SessionListEntry): Promise<void> {
   const { path, projectPath, projectName } = session
   // The shown session may not have told its project yet.
-  const workspace = projectPath ? await workspaceOn(projectPath, projectName) : undefined
+  const workspace = projectPath ? await provideWorkspace(projectPath, projectName) : undefined
   if (workspace && !(await state().activateWorkspace(workspace.id, { awaitingSession: true }))) {
     return
   }

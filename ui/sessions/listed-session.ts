@@ -3,7 +3,7 @@ import type { SessionListEntry } from '../../shared/types/sessions'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { isOffered } from '../frame/offered'
 import { useAppStore } from '../store'
-import { resolveRunSessionId } from '../workflows/run-session-id'
+import { resolveRunSessionId } from './session-id'
 
 /** The open tab of a listed session, if it has one. */
 export const useRuntimeOf = ({ path }: SessionListEntry): SessionRuntimeInfo | undefined =>

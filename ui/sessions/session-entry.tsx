@@ -8,9 +8,9 @@ import { EntryMenu } from './entry-menu'
 import { EntryTags } from './entry-tags'
 import { getSessionEngineLabel, getSessionTitle } from './labels'
 import { showRunsOf, useRuntimeOf } from './listed-session'
-import { formatRelativeTime } from './relative-time'
 import { SessionRuntimeIndicator } from './runtime-indicator'
 import { buildSessionContextMenu } from './session-menu'
+import { formatShortRelativeTime } from './short-relative-time'
 
 export function SessionEntry({
   session,
@@ -82,7 +82,7 @@ export function SessionEntry({
         </span>
       )}
       <span className="muted small">
-        {formatRelativeTime(session.lastModified, t, i18n.language)}
+        {formatShortRelativeTime(session.lastModified, t, i18n.language)}
       </span>
       {isArchived && <span className="badge">{t('sessions.archivedBadge')}</span>}
       {isActive && <span className="badge info">{t('sessions.activeBadge')}</span>}

@@ -3,7 +3,7 @@ import { tEnglish } from '../../shared/i18n'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import { getSessionMenuPosition } from './entry-menu'
 import { findSessions, groupSessions } from './find-sessions'
-import { formatRelativeTime } from './relative-time'
+import { formatShortRelativeTime } from './short-relative-time'
 
 const entry = (sessionId: string, projectPath: string, lastModified: number, name?: string) =>
   ({
@@ -77,5 +77,5 @@ test.each([
   [7 * 86_400, '3/3/2026'],
 ])('%d seconds ago is "%s"', (seconds, text) => {
   const now = new Date(2026, 2, 10, 12).getTime()
-  expect(formatRelativeTime(now - seconds * 1000, tEnglish, 'en', now)).toBe(text)
+  expect(formatShortRelativeTime(now - seconds * 1000, tEnglish, 'en', now)).toBe(text)
 })

@@ -7,8 +7,8 @@ import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { findSessions, groupSessions, type SessionGroup } from './find-sessions'
 import { hasMixedSessionEngines } from './labels'
-import { formatRelativeTime } from './relative-time'
 import { SessionEntry } from './session-entry'
+import { formatShortRelativeTime } from './short-relative-time'
 
 const NONE_COLLAPSED: string[] = []
 
@@ -255,7 +255,7 @@ function GroupHeader({
         </span>
       </span>
       <span className="muted small">
-        {formatRelativeTime(newest.lastModified, t, i18n.language)}
+        {formatShortRelativeTime(newest.lastModified, t, i18n.language)}
       </span>
     </>
   )

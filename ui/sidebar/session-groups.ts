@@ -1,6 +1,5 @@
-import { pathGroupKey, pathsEqual } from '../../shared/paths'
+import { baseName, pathGroupKey, pathsEqual } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
-import { workspaceNameFromFolderPath } from '../store/workspaces'
 
 const MAX_RECENT_GROUPS = 12
 const MAX_SESSIONS_PER_GROUP = 12
@@ -44,7 +43,7 @@ export function groupRecentSessions(entries: SessionListEntry[]): RecentSessionG
       return {
         key,
         projectPath,
-        projectName: latest.projectName.trim() || workspaceNameFromFolderPath(projectPath),
+        projectName: latest.projectName.trim() || baseName(projectPath),
         sessions: sessions.slice(0, MAX_SESSIONS_PER_GROUP),
         latest,
       }

@@ -4,8 +4,9 @@ import type { SessionListEntry } from '../../shared/types/sessions'
 import { whileShown } from './navigation'
 import { loadHistory } from './session-history'
 import { createStaleGuard } from './stale-guard'
-import type { AppStore, Slice } from './store'
+import type { Slice } from './store'
 import { requestSwitch } from './switch-session'
+import { workspaceOn } from './workspaces'
 
 interface SessionState extends AgentSessionState {
   messageCount?: number
@@ -79,7 +80,3 @@ export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
     }
   },
 })
-
-function workspaceOn({ workspaces }: AppStore, path: string) {
-  return workspaces.find((workspace) => pathsEqual(workspace.path, path))
-}

@@ -3,7 +3,6 @@ import type { Workspace } from '../../shared/types/workspace'
 import { eventually } from '../../test/eventually'
 import { moveProjectTab, projectTabs } from './project-tabs'
 import { openStore, runtime, sessionFile, WORKSPACE } from './testing'
-import { workspaceNameFromFolderPath } from './workspaces'
 
 const OTHER: Workspace = { ...WORKSPACE, id: 'w2', path: '/other', createdAt: 2 }
 
@@ -131,12 +130,4 @@ test.each([
   ['a', 'x', 'after', 'abc'],
 ] as const)('dragging %s to %s (%s) gives %s', (source, target, placement, expected) => {
   expect(moveProjectTab(['a', 'b', 'c'], source, target, placement).join('')).toBe(expected)
-})
-
-test.each([
-  ['/home/me/code/', 'code'],
-  ['C:\\work\\app', 'app'],
-  ['///', '///'],
-])('the folder %s names its workspace %s', (folder, name) => {
-  expect(workspaceNameFromFolderPath(folder)).toBe(name)
 })

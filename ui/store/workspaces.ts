@@ -1,4 +1,4 @@
-import { pathsEqual } from '../../shared/paths'
+import { baseName, pathsEqual } from '../../shared/paths'
 import type { LinkedTaskOptions } from '../../shared/types/git'
 import type { Workspace } from '../../shared/types/workspace'
 import { messageOf } from '../../shared/values'
@@ -13,7 +13,7 @@ import {
   type TabPlacement,
 } from './project-tabs'
 import { withoutHeld, withoutWorkspaceQueue } from './queued-prompts'
-import type { Slice } from './store'
+import type { AppStore, Slice } from './store'
 import {
   type ActivationOptions,
   adoptMainSideActivation,
@@ -56,8 +56,6 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
     if (isShown) set({ currentView: 'chat' })
     return isShown
   }
-  const workspaceOn = (folder: string) =>
-    get().workspaces.find(({ path }) => pathsEqual(path, folder))
 
   return {
     workspaces: [],
@@ -76,7 +74,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
     },
     createWorkspace: async (name, path) => {
       try {
-        const existing = workspaceOn(path)
+        const existing = workspaceOn(get(), path)
         if (existing) {
           await get().activateWorkspace(existing.id)
           return
@@ -141,10 +139,10 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
           if (vellStatus !== 'running') await startVell()
           return true
         }
-        if (!workspaceOn(folder)) {
-          await get().createWorkspace(workspaceNameFromFolderPath(folder), folder)
+        if (!workspaceOn(get(), folder)) {
+          await get().createWorkspace(baseName(folder), folder)
         }
-        const workspace = workspaceOn(folder)
+        const workspace = workspaceOn(get(), folder)
         if (!workspace || !(await get().activateWorkspace(workspace.id))) return false
         set({ currentView: 'chat' })
         return true
@@ -215,6 +213,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
   }
 }
 
-export function workspaceNameFromFolderPath(folder: string): string {
-  return folder.split(/[\\/]/).findLast((segment) => segment !== '') ?? folder
-}
+export const workspaceOn = (
+  { workspaces }: Pick<AppStore, 'workspaces'>,
+  folder: string,
+): Workspace | undefined => workspaces.find(({ path }) => pathsEqual(path, folder))

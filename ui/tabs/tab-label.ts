@@ -1,5 +1,4 @@
+import { baseName } from '../../shared/paths'
 import type { Workspace } from '../../shared/types/workspace'
-import { workspaceNameFromFolderPath } from '../store/workspaces'
 
-export const tabLabel = ({ name, path }: Workspace): string =>
-  name || workspaceNameFromFolderPath(path)
+export const tabLabel = ({ name, path }: Workspace): string => name || baseName(path)

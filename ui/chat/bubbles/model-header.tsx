@@ -1,5 +1,5 @@
+import { RelativeTime } from '../../controls/relative-time-label'
 import { modelDisplayName } from '../../models/model-names'
-import { RelativeTime } from '../relative-time'
 import { useCustomModels } from './bubble-settings'
 
 export function ModelHeader({

@@ -1,3 +1,5 @@
+import { baseName } from '../../../shared/paths'
+
 const EXTENSIONS = {
   typescript: ['.ts', '.tsx'],
   javascript: ['.js', '.jsx', '.mjs', '.cjs'],
@@ -26,7 +28,7 @@ const LANGUAGES = new Map(
 
 /** In lower case, with its dot; empty for a name without one. */
 export function getExtension(path: string): string {
-  const name = path.split(/[\\/]/).at(-1) ?? ''
+  const name = baseName(path)
   const dot = name.lastIndexOf('.')
   return dot < 0 ? '' : name.slice(dot).toLowerCase()
 }

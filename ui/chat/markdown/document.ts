@@ -1,7 +1,7 @@
 import type { Root, RootContent } from 'mdast'
 import { EXIT, visitParents } from 'unist-util-visit-parents'
 import { type ParsedMarkdown, parseWithMath } from './normalize-math'
-import { endOf, startOf } from './parse'
+import { endOf, lineStart, startOf } from './parse'
 import { placeMath } from './place-math'
 
 const DANGLING_LATEX_OPENER = /\\[([]\s*$/
@@ -85,5 +85,3 @@ function lastSettledCut({ tree, text, toSource, openFence }: ParsedMarkdown): nu
 /** The parser reads some blocks differently right after one. */
 const isIndentedCode = (node: RootContent, text: string) =>
   node.type === 'code' && !'`~'.includes(text.charAt(startOf(node)))
-
-const lineStart = (text: string, offset: number) => text.lastIndexOf('\n', offset - 1) + 1

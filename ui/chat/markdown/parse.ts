@@ -16,4 +16,5 @@ export function parseMarkdown(markdown: string, singleDollarMath: boolean): Root
 
 /** The parser gives every node its place in the text. */
 export const startOf = (node: Nodes) => node.position!.start.offset!
+export const lineStart = (text: string, offset: number) => text.lastIndexOf('\n', offset - 1) + 1
 export const endOf = (node: Nodes) => node.position!.end.offset!

@@ -4,7 +4,7 @@ import { EXIT, visitParents } from 'unist-util-visit-parents'
 import type { Edit } from './edits'
 import { type MathBlockRepair, repairMathBlock } from './math-block'
 import { MATH_FENCE } from './one-line-math'
-import { endOf, parseMarkdown, startOf } from './parse'
+import { endOf, lineStart, parseMarkdown, startOf } from './parse'
 
 interface BrokenBlock {
   repair: MathBlockRepair
@@ -91,5 +91,3 @@ function firstBrokenBlock(tree: Root, text: string): BrokenBlock | undefined {
   })
   return found
 }
-
-const lineStart = (text: string, offset: number) => text.lastIndexOf('\n', offset - 1) + 1

@@ -1,4 +1,5 @@
 import type { TextKey, Translate } from '../../../shared/i18n'
+import { baseName } from '../../../shared/paths'
 import { isRecord } from '../../../shared/values'
 
 export type ToolKind = 'run' | 'search' | 'fetch' | 'edit' | 'write' | 'list' | 'read'
@@ -80,13 +81,8 @@ export function toolCallLabel(toolName: string, argumentsText: string, t: Transl
   if (!kind) return toolName
   const target = extractArg(kind, argumentsText)
   if (kind === 'run' || !target) return t(`tools.${kind}.doneWithoutTarget`)
-  const name = PATH_KINDS.has(kind)
-    ? target
-        .replace(/[\\/]+$/, '')
-        .split(/[\\/]/)
-        .pop()
-    : target
-  return t(`tools.${kind}.done`, { target: shorten(name || target, MAX_ARG_LEN) })
+  const name = PATH_KINDS.has(kind) ? baseName(target) : target
+  return t(`tools.${kind}.done`, { target: shorten(name, MAX_ARG_LEN) })
 }
 
 export function toolCommand(argumentsText: string): string | undefined {

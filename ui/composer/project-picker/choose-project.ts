@@ -1,8 +1,8 @@
-import { pathsEqual } from '../../../shared/paths'
+import { baseName } from '../../../shared/paths'
 import type { Workspace } from '../../../shared/types/workspace'
 import { t } from '../../i18n'
 import { useAppStore } from '../../store'
-import { workspaceNameFromFolderPath } from '../../store/workspaces'
+import { workspaceOn } from '../../store/workspaces'
 
 /** The name that the workspace on the home directory has in every language. */
 const HOME_WORKSPACE_NAME = 'Home'
@@ -11,17 +11,16 @@ export const fetchHomePath = (): Promise<string | null> =>
   window.vellDesktop.system.getPath('home').catch(() => null)
 
 /** Undefined when it could not be created, which the chat then tells. */
-export async function workspaceOn(path: string, name: string): Promise<Workspace | undefined> {
-  const find = () =>
-    useAppStore.getState().workspaces.find((workspace) => pathsEqual(workspace.path, path))
-  if (!find()) await useAppStore.getState().createWorkspace(name, path)
-  return find()
+export async function provideWorkspace(path: string, name: string): Promise<Workspace | undefined> {
+  const { createWorkspace } = useAppStore.getState()
+  if (!workspaceOn(useAppStore.getState(), path)) await createWorkspace(name, path)
+  return workspaceOn(useAppStore.getState(), path)
 }
 
 export async function chooseHome(homePath: string | null): Promise<void> {
   const path = homePath ?? (await fetchHomePath())
   if (path === null) return
-  const home = await workspaceOn(path, HOME_WORKSPACE_NAME)
+  const home = await provideWorkspace(path, HOME_WORKSPACE_NAME)
   const { activateWorkspace, startVell } = useAppStore.getState()
   if (home) await activateWorkspace(home.id)
   else await startVell()
@@ -31,6 +30,6 @@ export const pickFolder = (): Promise<string | null> =>
   window.vellDesktop.system.openDialog({ title: t('dialogs.openFolder.title') })
 
 export async function chooseFolder(folder: string): Promise<void> {
-  const workspace = await workspaceOn(folder, workspaceNameFromFolderPath(folder))
+  const workspace = await provideWorkspace(folder, baseName(folder))
   if (workspace) await useAppStore.getState().activateWorkspace(workspace.id)
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { baseName } from '../../../shared/paths'
 import { t } from '../../i18n'
 import { useAppStore } from '../../store'
 import { createDebouncedBuffer } from '../editor/debounced-buffer'
@@ -12,7 +13,7 @@ const SAVED_BADGE_MS = 2000
 async function mayReplace(path: string, savedContent: string | null, text: string) {
   const onDisk = await window.vellDesktop.files.read(path).catch(() => savedContent)
   if (onDisk === savedContent || onDisk === text) return true
-  const fileName = path.split(/[\\/]/).at(-1)!
+  const fileName = baseName(path)
   return useAppStore.getState().requestConfirm({
     message: t('files.preview.changedOnDisk', { fileName }),
     confirmLabel: t('files.preview.saveTitle'),

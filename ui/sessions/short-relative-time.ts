@@ -1,7 +1,7 @@
 import type { Translate } from '../i18n'
 
 /** Shorter than elsewhere in the page: this list has a column for it. */
-export function formatRelativeTime(
+export function formatShortRelativeTime(
   timestamp: number,
   t: Translate,
   language: string,

@@ -1,6 +1,6 @@
-import { DEFAULT_SETTINGS } from '../../shared/settings'
-import type { PermissionMode } from '../../shared/types/permissions'
-import type { Translate } from '../i18n'
+import { DEFAULT_SETTINGS } from '../../../shared/settings'
+import type { PermissionMode } from '../../../shared/types/permissions'
+import type { Translate } from '../../i18n'
 
 export const DEFAULT_PERMISSION_MODE = DEFAULT_SETTINGS.permissionMode
 

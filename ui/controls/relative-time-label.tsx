@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react'
-import { formatRelativeTime } from '../controls/relative-time'
 import { useTranslation } from '../i18n'
+import { formatRelativeTime } from './relative-time'
 
 /** The time that relative times are seen from; who shows a conversation for long keeps it fresh. */
 export const NowContext = createContext(Date.now())

@@ -11,12 +11,12 @@ import {
 import type { ReactNode } from 'react'
 import type { TeamSnapshot } from '../../shared/types/teams'
 import { IconButton } from '../controls/icon-button'
-import { isOffered, type Place } from '../frame/offered'
-import { useTitleWithShortcut } from '../frame/shortcut-title'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import type { ChatSidePanel } from '../store/views'
 import { countRunningSubagentTasks } from '../subagents/tasks'
+import { isOffered, type Place } from './offered'
+import { useTitleWithShortcut } from './shortcut-title'
 
 const PLACES: Place[] = [
   'pane:review',

@@ -1,6 +1,4 @@
 import { readFile } from 'node:fs/promises'
-import { basename } from 'node:path'
-import { appLog } from './app-log'
 import { setAsideSync, writeStoreFile } from './store-file'
 
 /** A store's file with the last good one beside it, for lists that the user can't make again. */
@@ -43,10 +41,8 @@ export class BackedUpFile<Content> {
     const current = await readText(this.path)
     // A damaged file must not take the place of the good copy.
     if (current !== undefined) {
-      if (this.parse(current) === undefined) {
-        const aside = setAsideSync(this.path)
-        appLog.warn('store', `${basename(this.path)} could not be read and was kept as ${aside}`)
-      } else await writeStoreFile(this.backupPath, current)
+      if (this.parse(current) === undefined) setAsideSync(this.path)
+      else await writeStoreFile(this.backupPath, current)
     }
     await writeStoreFile(this.path, text)
   }

@@ -1,7 +1,5 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { basename } from 'node:path'
-import { appLog } from './app-log'
 import { setAsideSync, writeStoreFile } from './store-file'
 
 const RETRY_MS = 30_000
@@ -48,10 +46,7 @@ export class JsonFile {
   /** For callers who must know why it failed. */
   async replace(value: unknown, indent?: number): Promise<void> {
     try {
-      if (this.isDamaged && existsSync(this.path)) {
-        const aside = setAsideSync(this.path)
-        appLog.warn('store', `${basename(this.path)} could not be read and was kept as ${aside}`)
-      }
+      if (this.isDamaged && existsSync(this.path)) setAsideSync(this.path)
       this.isDamaged = false
       await writeStoreFile(this.path, JSON.stringify(value, null, indent))
     } catch (error) {

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import { renameSync } from 'node:fs'
 import { mkdir, open, rename, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
+import { appLog } from './app-log'
 
 // Every store of the data directory writes through here: a reader, or the next
 // start after a crash, finds the old file or the new one, never half of either.
@@ -54,5 +55,6 @@ export function setAsideSync(path: string, now = new Date()): string {
   const stamp = now.toISOString().replace(/[:.]/g, '-')
   const aside = `${path}.damaged-${stamp}-${randomBytes(2).toString('hex')}`
   renameSync(path, aside)
+  appLog.warn('store', `${basename(path)} could not be read and was kept as ${aside}`)
   return aside
 }

@@ -51,9 +51,8 @@ function checkShortcuts(shortcuts: unknown): void {
 async function readForSave(): Promise<Record<string, unknown>> {
   try {
     return (await readStored()) ?? {}
-  } catch (error) {
-    const aside = setAsideSync(getSettingsPath())
-    appLog.warn('settings', `Could not read ${SETTINGS_FILE_NAME}; kept it as ${aside}`, error)
+  } catch {
+    setAsideSync(getSettingsPath())
     return (await readBackup()) ?? {}
   }
 }

@@ -5,6 +5,7 @@ import { buildVellChildEnv } from './child-temp'
 import type { VellCli } from './cli'
 import { toSpawnCommand } from './cmd-quoting'
 import { buildVellArgs, buildVellInvocation } from './invocation'
+import { guardAgainstOrphan } from './orphan-guard'
 import { hasExited } from './process-tree'
 import { buildVellRunEnv } from './run-environment'
 
@@ -18,7 +19,7 @@ export function spawnAgent(cli: VellCli, options: VellStartOptions): ChildProces
   console.log('[Vell] Spawning with cwd:', options.cwd ?? process.cwd())
   console.log('[Vell] Spawn argv     :', [file, ...args])
   const base = { ...process.env, ...buildVellChildEnv(), ...options.env }
-  return spawn(file, args, {
+  const child = spawn(file, args, {
     cwd: options.cwd || undefined,
     env: buildVellRunEnv(cli.needsShell, base, cli.appAsNode),
     // On Windows a new group would open a console window.
@@ -26,6 +27,8 @@ export function spawnAgent(cli: VellCli, options: VellStartOptions): ChildProces
     windowsHide: true,
     windowsVerbatimArguments,
   })
+  guardAgainstOrphan(child)
+  return child
 }
 
 export interface ChildListeners {

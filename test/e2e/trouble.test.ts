@@ -99,7 +99,8 @@ test('a kill in mid-turn and damaged files leave session, project and settings',
   timeout: 120_000,
 }, async () => {
   const home = createHome()
-  const options = { home, env: scriptEnv(SCRIPT) }
+  // Its agents don't end with the application by themselves.
+  const options = { home, env: scriptEnv({ ...SCRIPT, stubborn: true }) }
   const first = await openApp({
     ...options,
     folder: createProject(home),

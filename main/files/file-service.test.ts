@@ -4,6 +4,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -124,6 +125,14 @@ test('a file in another encoding is shown but never written over', async () => {
   await expect(service.writeFileContent('a', `${text}more`)).rejects.toThrow('is not UTF-8 text')
   expect([...readFileSync(join(dir, 'a'))]).toEqual([0xe9, 0x0a])
   await service.writeFileContent('b', '\ufffd!')
+})
+
+test('what the editor could not show is refused before it is sent there', async () => {
+  const dir = folder('heavy', { 'app.db': Buffer.from([1, 0, 2]), 'all.log': '' })
+  truncateSync(join(dir, 'all.log'), 26 * 1024 * 1024)
+  const service = new FileService(dir)
+  await expect(service.readFileContent('app.db')).rejects.toThrow('is not a text file')
+  await expect(service.readFileContent('all.log')).rejects.toThrow('too large')
 })
 
 test('the watch tells the last change of a burst, from new folders too', async () => {

@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, stat, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
 import { t } from '../../shared/i18n'
@@ -30,6 +30,10 @@ import {
 import { type IgnoreRule, ignoreRule } from './ignore-rules'
 
 const DEFAULT_TREE_DEPTH = 4
+/** More would stop the page for minutes. */
+const MAX_TEXT_MEGABYTES = 25
+/** What git looks at too, to tell text from other files. */
+const BINARY_CHECK_BYTES = 8000
 const NAME_SEARCH_LIMIT = 50
 const CONTENT_SEARCH_LIMIT = 30
 const WATCH_DEPTH = 4
@@ -98,7 +102,15 @@ export class FileService {
   }
 
   async readFileContent(filePath: string): Promise<string> {
-    return readFile(await this.resolveInsideWorkspace(filePath, 'read'), 'utf8')
+    const path = await this.resolveInsideWorkspace(filePath, 'read')
+    if ((await stat(path)).size > MAX_TEXT_MEGABYTES * 1024 * 1024) {
+      throw new Error(t('errors.fileService.tooLarge', { path, limit: MAX_TEXT_MEGABYTES }))
+    }
+    const bytes = await readFile(path)
+    if (bytes.subarray(0, BINARY_CHECK_BYTES).includes(0)) {
+      throw new Error(t('errors.fileService.notText', { path }))
+    }
+    return bytes.toString('utf8')
   }
 
   async writeFileContent(filePath: string, content: string): Promise<void> {

@@ -49,10 +49,10 @@ test('a file opens by its place, also among more of its name than a search answe
   }))
   const { get, set } = await openStore({
     'file:search': () => files,
-    'file:read': (path) => {
-      if (path !== '/project/z/index.ts') throw new Error('Not there')
-      return ''
-    },
+    'system:path-kind': (path) => ({
+      exists: path === '/project/z/index.ts',
+      isDirectory: false,
+    }),
   })
   const { openFileFromChat } = await import('./file-links')
   set({ chatSidePanel: 'history' })

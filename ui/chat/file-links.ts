@@ -59,11 +59,8 @@ async function findFile(path: string, name: string): Promise<PreviewFile | undef
   const [first] = found
   if (first && found.length >= SEARCH_LIMIT) {
     const root = first.path.slice(0, -first.relativePath.length)
-    const isThere = await window.vellDesktop.files.read(root + path).then(
-      () => true,
-      () => false,
-    )
-    if (isThere) return { name, path: root + path, relativePath: path }
+    const { exists, isDirectory } = await window.vellDesktop.system.pathKind(root + path)
+    if (exists && !isDirectory) return { name, path: root + path, relativePath: path }
   }
   return chooseFile(path, found)
 }

@@ -37,7 +37,7 @@ export function useGitDiff(
         const diff = await files.getDiff(filePath)
         if (!isLatest()) return
         // A diff of another text would mark the wrong lines.
-        const isShown = (await files.read(filePath)) === savedValue
+        const isShown = diff === '' || (await files.read(filePath)) === savedValue
         read = isShown ? { diff, error: null } : NOTHING
       } catch (error) {
         read = { diff: '', error: formatIpcError(error) }

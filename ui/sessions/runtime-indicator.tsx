@@ -27,7 +27,7 @@ export function SessionRuntimeIndicator({ runtime }: { runtime: Runtime }) {
   const agent = agentEngineLabel(runtime.engine) ?? DEFAULT_AGENT_ENGINE_LABEL
   return (
     <Icon
-      className={`runtime-indicator runtime-${state}`}
+      className={`runtime-indicator runtime-${state}${state === 'working' ? ' spinning' : ''}`}
       role="img"
       aria-hidden={false}
       aria-label={t(label, { agent })}

@@ -1,7 +1,7 @@
 import { toJsxRuntime } from 'hast-util-to-jsx-runtime'
 import type { Html, RootContent } from 'mdast'
 import { type State, toHast } from 'mdast-util-to-hast'
-import { Fragment, memo } from 'react'
+import { Fragment, memo, type ReactNode } from 'react'
 import { jsx, jsxs } from 'react/jsx-runtime'
 import { elements } from './elements'
 import { replaceMathElements } from './typeset-math'
@@ -9,11 +9,22 @@ import { replaceMathElements } from './typeset-math'
 /** Raw HTML is shown as it is written. */
 const asText = (_: State, { value }: Html) => ({ type: 'text' as const, value })
 
+/** Kept with the block, for the next view that shows the same. */
+const drawn = new WeakMap<RootContent[], ReactNode>()
+
 export const MarkdownBlock = memo(function MarkdownBlock({ nodes }: { nodes: RootContent[] }) {
+  const known = drawn.get(nodes)
+  if (known) return known
+  const block = draw(nodes)
+  drawn.set(nodes, block)
+  return block
+})
+
+function draw(nodes: RootContent[]): ReactNode {
   const tree = toHast(
     { type: 'root', children: nodes },
     { handlers: { html: asText }, footnoteLabelProperties: { className: ['visually-hidden'] } },
   )
   if (tree.type === 'root' || tree.type === 'element') replaceMathElements(tree)
   return toJsxRuntime(tree, { Fragment, jsx, jsxs, components: elements, ignoreInvalidStyle: true })
-})
+}

@@ -34,12 +34,16 @@ function MarkdownText({ content }: { content: string }) {
   ))
 }
 
+/** What streamed comes back at once as a message, in a view of its own. */
+let lastParsed: MarkdownDocument | undefined
+
 /** Remembers the last text, which the next one most often continues. */
 function createReader() {
   let last: MarkdownDocument | undefined
   return (content: string, singleDollarMath: boolean) => {
     if (last?.content !== content || last.singleDollarMath !== singleDollarMath) {
-      last = parseDocument(content, singleDollarMath, last)
+      last = parseDocument(content, singleDollarMath, last ?? lastParsed)
+      lastParsed = last
     }
     return last
   }

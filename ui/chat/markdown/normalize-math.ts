@@ -1,7 +1,6 @@
 import type { Root } from 'mdast'
 import { applyEdits, sourceOffset } from './edits'
 import { convertLatexDelimiters } from './latex-delimiters'
-import { MATH_FENCE } from './one-line-math'
 import { parseMarkdown } from './parse'
 import { repairMathBlocks } from './repair-math-blocks'
 
@@ -17,12 +16,10 @@ export interface ParsedMarkdown {
 /** Models write math in more ways than the parser reads as intended; it is rewritten first. */
 export function parseWithMath(markdown: string, singleDollarMath: boolean): ParsedMarkdown {
   const hasLatex = markdown.includes('\\(') || markdown.includes('\\[')
-  const { edits, openFence } = markdown.includes(MATH_FENCE)
-    ? repairMathBlocks(markdown, singleDollarMath)
-    : { edits: [], openFence: Number.POSITIVE_INFINITY }
-
+  const asWritten = parseMarkdown(markdown, singleDollarMath)
+  const { edits, openFence } = repairMathBlocks(markdown, asWritten, singleDollarMath)
   const repaired = applyEdits(markdown, edits)
-  const tree = parseMarkdown(repaired, singleDollarMath)
+  const tree = edits.length ? parseMarkdown(repaired, singleDollarMath) : asWritten
   const conversions = hasLatex ? convertLatexDelimiters(repaired, tree) : []
   const text = applyEdits(repaired, conversions)
   return {

@@ -22,13 +22,18 @@ export interface RepairedMath {
 }
 
 /**
- * A broken block swallows what follows it, so each repair shows new text to the parser. Parsing
- * goes on from the repaired line, over as few formulas as the next decision takes.
+ * `whole` is the source as it parses now. A broken block swallows what follows it, so each repair
+ * shows new text to the parser. Parsing goes on from the repaired line, over as few formulas as the
+ * next decision takes.
  */
-export function repairMathBlocks(source: string, singleDollarMath: boolean): RepairedMath {
+export function repairMathBlocks(
+  source: string,
+  whole: Root,
+  singleDollarMath: boolean,
+): RepairedMath {
   const edits: Edit[] = []
   let openFence = Number.POSITIVE_INFINITY
-  let from = 0
+  let from = firstBrokenBlock(whole, source)?.restart ?? source.length
   // The rewritten part of the line at `from`.
   let head = ''
   let fences = 4

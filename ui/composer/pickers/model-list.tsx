@@ -141,7 +141,7 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
       >
         {isLoading && (
           <p className="model-list-state muted" role="status">
-            <LoaderCircle className="model-list-spinner" />
+            <LoaderCircle className="model-list-spinner spinning" />
             {t('common.loading')}
           </p>
         )}

@@ -57,6 +57,7 @@ export interface AgentScript {
 export interface LogEntry {
   event: 'start' | 'command' | 'signal' | 'child'
   pid: number
+  command?: Record<string, unknown>
   [field: string]: unknown
 }
 

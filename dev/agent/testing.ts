@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildAgent } from './build'
-import type { AgentScript } from './script'
+import { type AgentScript, readLog } from './script'
 
 export { type AgentScript, type LogEntry, readLog } from './script'
 
@@ -32,4 +32,10 @@ export async function qorAgent(folder: string): Promise<string> {
 export function scriptEnv(script: AgentScript, logFile?: string): Record<string, string> {
   const env = { VELL_AGENT_SCRIPT: JSON.stringify(script) }
   return logFile ? { ...env, VELL_AGENT_LOG: logFile } : env
+}
+
+/** The commands that reached an agent, in order; with a type, only those. */
+export function readCommands(logFile: string, type?: string): Record<string, unknown>[] {
+  const commands = readLog(logFile).flatMap(({ command }) => (command ? [command] : []))
+  return type ? commands.filter((command) => command.type === type) : commands
 }

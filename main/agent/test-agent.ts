@@ -2,7 +2,13 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeAll, vi } from 'vitest'
-import { type AgentScript, type LogEntry, readLog, vellAgent } from '../../dev/agent/testing'
+import {
+  type AgentScript,
+  type LogEntry,
+  readCommands,
+  readLog,
+  vellAgent,
+} from '../../dev/agent/testing'
 import type { AgentEvent, VellStartOptions } from '../../shared/types/agent'
 import { gone } from '../../test/processes'
 import { GUI_DATA_ENV_VAR } from '../base/data-dir'
@@ -74,10 +80,7 @@ export function scriptedAgents() {
       heard,
       frames: () => heard.filter((item): item is AgentEvent => !Array.isArray(item)),
       log,
-      commands: () =>
-        log().flatMap((entry) =>
-          entry.event === 'command' ? [entry.command as Record<string, unknown>] : [],
-        ),
+      commands: () => readCommands(logFile),
       start: () => manager.start(options),
     }
   }

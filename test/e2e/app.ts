@@ -1,7 +1,8 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { inject, onTestFinished } from 'vitest'
-import { type Launched, type LaunchOptions, launch } from '../../dev/launch'
+import { createHome, type Launched, type LaunchOptions, launch } from '../../dev/launch'
 import { gone } from '../processes'
 
 export type AppOptions = Omit<LaunchOptions, 'appDir'>
@@ -35,6 +36,18 @@ const processesOf = (dataDir: string): number[] =>
     .map(Number)
 
 const shellDialog = ({ page }: Launched): Locator => page.locator('dialog[aria-label]')
+
+/** A home of its own with a project folder in it. */
+export function createProject(files: Record<string, string> = {}, name = 'project') {
+  const home = createHome()
+  const folder = join(home, name)
+  mkdirSync(folder)
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true })
+    writeFileSync(join(folder, path), text)
+  }
+  return { home, folder }
+}
 
 /** Starts the application for one test, which ends it in any case. */
 export async function openApp(options: AppOptions = {}): Promise<App> {

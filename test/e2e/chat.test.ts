@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
+import { type AgentScript, readCommands, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
 import { openApp } from './app'
@@ -29,8 +29,7 @@ async function openChat(script: AgentScript | ((home: string) => AgentScript)) {
       await composer.fill(text)
       await composer.press('Enter')
     },
-    told: (type: string) =>
-      readLog(log).filter(({ command }) => (command as { type?: string })?.type === type).length,
+    told: (type: string) => readCommands(log, type).length,
   }
 }
 

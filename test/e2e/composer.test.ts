@@ -2,10 +2,10 @@ import { mkdirSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
+import { type AgentScript, readCommands, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
-import { type App, openApp } from './app'
+import { type App, createProject, openApp } from './app'
 import { storeSession } from './session-files'
 
 const endless: AgentScript = {
@@ -13,10 +13,7 @@ const endless: AgentScript = {
 }
 
 async function openChat(script: AgentScript = {}, files: Record<string, string> = {}) {
-  const home = createHome()
-  const folder = join(home, 'first')
-  mkdirSync(folder)
-  for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text)
+  const { home, folder } = createProject(files, 'first')
   const log = join(home, 'agent.log')
   const app = await openApp({
     home,
@@ -41,11 +38,9 @@ async function openChat(script: AgentScript = {}, files: Record<string, string> 
 }
 
 const commandsIn = (log: string) =>
-  readLog(log).flatMap((entry) => {
-    const command = 'command' in entry ? (entry.command as Record<string, unknown>) : null
-    if (!command || !['prompt', 'steer', 'abort'].includes(String(command.type))) return []
-    return [`${command.type} ${command.message ?? ''}`.trim()]
-  })
+  readCommands(log).flatMap(({ type, message = '' }) =>
+    ['prompt', 'steer', 'abort'].includes(String(type)) ? `${type} ${message}`.trim() : [],
+  )
 
 const textOf = (composer: Locator) => composer.inputValue()
 

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
+import { type AgentScript, readCommands, readLog, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
 import { openApp } from './app'
@@ -33,11 +33,7 @@ async function openChat(
       await main.getByRole('textbox').press('Enter')
     },
     /** The prompts that reached an agent. */
-    told: () =>
-      readLog(log).flatMap(({ command }) => {
-        const { type, message } = (command ?? {}) as { type?: string; message?: string }
-        return type === 'prompt' ? [message] : []
-      }),
+    told: () => readCommands(log, 'prompt').map(({ message }) => message),
     /** Passes once these texts stand in the chat in this order. */
     reads: (...texts: string[]) =>
       eventually(async () => {

@@ -1,12 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scriptEnv } from '../../dev/agent/testing'
 import { converse } from '../../dev/conversation'
-import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
-import { openApp } from './app'
+import { createProject, openApp } from './app'
 
 const FILES = {
   'one/main.ts': 'export const place = "one"\r\n',
@@ -16,12 +15,7 @@ const FILES = {
 }
 
 test('files open from a message and the palette, are edited and saved, and no edit is lost', async () => {
-  const home = createHome()
-  const folder = join(home, 'project')
-  for (const [name, text] of Object.entries(FILES)) {
-    mkdirSync(dirname(join(folder, name)), { recursive: true })
-    writeFileSync(join(folder, name), text)
-  }
+  const { home, folder } = createProject(FILES)
   for (const args of [
     ['init', '-q'],
     ['add', '.'],

@@ -3,9 +3,8 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { converse } from '../../dev/conversation'
-import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
-import { openApp } from './app'
+import { createProject, openApp } from './app'
 
 const composer = (page: Page) => page.getByRole('main').getByRole('textbox')
 
@@ -26,9 +25,7 @@ async function drop(page: Page, target: Locator, folder: string): Promise<void> 
 
 /** Opens the application with the chat of a project ready to type into. */
 async function openProject(name = 'first') {
-  const home = createHome()
-  const folder = join(home, name)
-  mkdirSync(folder)
+  const { home, folder } = createProject({}, name)
   const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
   const main = page.getByRole('main')
   await page.getByText('Vell running').waitFor()

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { converse } from '../../dev/conversation'
 import { createHome } from '../../dev/launch'
-import { openApp } from './app'
+import { createProject, openApp } from './app'
 import { storeSession } from './session-files'
 
 const HOUR_MS = 3_600_000
@@ -41,10 +41,8 @@ test('from the home screen into a folder, a session and back, and the statistics
 })
 
 test('an agent that doesn’t start says why at home, and starts there once it can', async () => {
-  const home = createHome()
-  const folder = join(home, 'project')
+  const { home, folder } = createProject()
   const script = join(home, 'script.json')
-  mkdirSync(folder)
   writeFileSync(script, JSON.stringify({ start: [{ stderr: 'No key ring\n' }, { exit: 1 }] }))
   const { page } = await openApp({ home, folder, env: { VELL_AGENT_SCRIPT: script } })
   const alert = page.getByRole('alert')

@@ -2,14 +2,11 @@ import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { converse } from '../../dev/conversation'
-import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
-import { openApp } from './app'
+import { createProject, openApp } from './app'
 
 test('a text from the chat becomes a note, which a later run puts into a prompt', async () => {
-  const home = createHome()
-  const folder = join(home, 'project')
-  mkdirSync(folder)
+  const { home, folder } = createProject()
   const open = (keepHome: boolean) =>
     openApp({ home, keepHome, folder, settings: { openToHomeOnLaunch: false } })
 

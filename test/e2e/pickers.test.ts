@@ -1,15 +1,11 @@
-import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
-import { createHome } from '../../dev/launch'
+import { type AgentScript, readCommands, readLog, scriptEnv } from '../../dev/agent/testing'
 import { eventually } from '../eventually'
-import { openApp } from './app'
+import { createProject, openApp } from './app'
 
 async function openChat(script: AgentScript = {}) {
-  const home = createHome()
-  const folder = join(home, 'project')
-  mkdirSync(folder)
+  const { home, folder } = createProject()
   const log = join(home, 'agent.log')
   const { page } = await openApp({
     home,
@@ -23,11 +19,7 @@ async function openChat(script: AgentScript = {}) {
   return {
     page,
     keys: page.keyboard,
-    told: (type: string) =>
-      readLog(log).flatMap((entry) => {
-        const command = 'command' in entry ? (entry.command as Record<string, unknown>) : null
-        return command?.type === type ? [command] : []
-      }),
+    told: (type: string) => readCommands(log, type),
     starts: () => readLog(log).filter(({ event }) => event === 'start'),
   }
 }

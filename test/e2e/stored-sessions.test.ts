@@ -4,21 +4,13 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { qorAgent, scriptEnv } from '../../dev/agent/testing'
 import { converse } from '../../dev/conversation'
-import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
-import { type AppOptions, openApp } from './app'
+import { type AppOptions, createProject, openApp } from './app'
 
 /** For the tests that start the application twice. */
 const TWO_STARTS = { timeout: 120_000 }
 const HEADER = '{"type":"session","id":"h"}\n'
 const MESSAGE = '{"type":"message","id":"m","message":{"role":"user","content":"Wait!"}}\n'
-
-function createProject() {
-  const home = createHome()
-  const folder = join(home, 'project')
-  mkdirSync(folder)
-  return { home, folder }
-}
 
 const openChat = (options: AppOptions) =>
   openApp({ ...options, settings: { openToHomeOnLaunch: false, ...options.settings } })

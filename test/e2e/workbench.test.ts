@@ -2,7 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
+import { type AgentScript, readCommands, readLog, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { BUILTIN_THEMES } from '../../shared/themes/builtin-themes'
 import { resolveThemeVars } from '../../shared/themes/theme-vars'
@@ -42,16 +42,12 @@ async function openProjects(home: string, script: AgentScript, ...names: string[
       const projectOf = (pid: number) =>
         basename(String(entries.find((entry) => entry.event === 'start' && entry.pid === pid)?.cwd))
       return entries.flatMap(({ pid, command }) => {
-        const { type, ...answer } = (command ?? {}) as Record<string, unknown>
+        const { type, ...answer } = command ?? {}
         return type === 'extension_ui_response' ? [{ project: projectOf(pid), ...answer }] : []
       })
     },
     /** The commands of one type that reached an agent. */
-    told: (type: string) =>
-      readLog(log).flatMap(({ command }) => {
-        const frame = command as Record<string, unknown> | undefined
-        return frame?.type === type ? [frame] : []
-      }),
+    told: (type: string) => readCommands(log, type),
   }
 }
 

@@ -72,8 +72,8 @@ export async function goToSession(state: AppStore, direction: Direction): Promis
 export async function requestCommitPushDialog(state: AppStore = useAppStore.getState()) {
   if (!state.activeWorkspace) return
   if (isSidePanelVisible(state, 'diff')) {
-    useAppStore.setState({ diffShortcutRequest: 'commitPush' })
+    state.setDiffShortcutRequest('commitPush')
   } else if (await openSidePanel(state, 'diff')) {
-    useAppStore.setState({ diffShortcutRequest: 'review' })
+    state.setDiffShortcutRequest('review')
   }
 }

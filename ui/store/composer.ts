@@ -35,6 +35,7 @@ export interface ComposerSlice {
   clearPendingInsert: () => void
   setComposerAssignee: (assignee: ComposerAssignee | null) => void
   setNotePickerOpen: (open: boolean) => void
+  setModelPickerOpen: (open: boolean) => void
   requestModelSelectorOpen: () => void
   requestComposerFocus: () => void
   /** The composer has the focus, or the user has taken it elsewhere. */
@@ -90,6 +91,7 @@ export const createComposerSlice: Slice<ComposerSlice> = (set, get) => ({
   clearPendingInsert: () => set({ pendingInsert: null }),
   setComposerAssignee: (composerAssignee) => set({ composerAssignee }),
   setNotePickerOpen: (notePickerOpen) => set({ notePickerOpen }),
+  setModelPickerOpen: (modelPickerOpen) => set({ modelPickerOpen }),
   requestModelSelectorOpen: () => set({ modelPickerOpen: true }),
   requestComposerFocus: () => set({ composerFocusRequested: true }),
   clearComposerFocusRequest: () => set({ composerFocusRequested: false }),

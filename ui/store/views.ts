@@ -29,6 +29,7 @@ export interface ViewsSlice {
   chatSidePanel: ChatSidePanel | null
   /** What a shortcut asks of the diff view, which clears it. */
   diffShortcutRequest: 'commitPush' | 'review' | null
+  setDiffShortcutRequest: (request: ViewsSlice['diffShortcutRequest']) => void
   setCurrentView: (view: View) => void
   toggleSidebar: () => void
   toggleTerminal: () => void
@@ -56,6 +57,7 @@ export const createViewsSlice: Slice<ViewsSlice> = (set, get) => ({
   taskLauncherOpen: false,
   chatSidePanel: null,
   diffShortcutRequest: null,
+  setDiffShortcutRequest: (diffShortcutRequest) => set({ diffShortcutRequest }),
   setCurrentView: (currentView) => set({ currentView }),
   toggleSidebar: () => set(({ sidebarOpen }) => ({ sidebarOpen: !sidebarOpen })),
   toggleTerminal: () => set(({ terminalOpen }) => ({ terminalOpen: !terminalOpen })),

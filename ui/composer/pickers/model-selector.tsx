@@ -12,7 +12,7 @@ import type { AvailableModel } from '../../store/agent-settings'
 import type { AppStore } from '../../store/store'
 import { ModelList } from './model-list'
 
-const close = () => useAppStore.setState({ modelPickerOpen: false })
+const close = () => useAppStore.getState().setModelPickerOpen(false)
 
 /** The agent's model, and a list of those that it offers. */
 export function ModelSelector({
@@ -55,7 +55,7 @@ export function ModelSelector({
         title={t('models.selector.currentModelTitle', { model: label, hint })}
         aria-label={t('models.selector.selectModel')}
         aria-expanded={isOpen}
-        onClick={() => useAppStore.setState({ modelPickerOpen: !isOpen })}
+        onClick={() => useAppStore.getState().setModelPickerOpen(!isOpen)}
       >
         <span className="truncate">{label}</span>
         <ChevronDown className="composer-picker-chevron" />

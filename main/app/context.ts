@@ -27,11 +27,7 @@ export function createIpcContext(workspaceManager: WorkspaceManager): IpcContext
   return {
     workspaceManager,
     broadcast,
-    getActiveVell() {
-      const manager = workspaceManager.getActiveVellManager()
-      if (!manager) throw new Error('No active workspace or Vell not running')
-      return manager
-    },
+    getActiveVell: () => workspaceManager.requireActiveVellManager(),
     approvedAttachmentPaths: new Set(),
     tagManager: new SessionTagManager(),
     archivedSessions: new ArchivedSessionsManager(),

@@ -38,11 +38,7 @@ beforeAll(async () => {
   const archivedSessions = new ArchivedSessionsManager()
   registerSessionHandlers({
     workspaceManager: manager,
-    getActiveVell() {
-      const agent = manager.getActiveVellManager()
-      if (!agent) throw new Error('No active workspace or Vell not running')
-      return agent
-    },
+    getActiveVell: () => manager.requireActiveVellManager(),
     archivedSessions,
     tabs: new SessionTabs(manager, {
       captureBeforeDelete: async (sessionPath) => void captured.push(sessionPath),

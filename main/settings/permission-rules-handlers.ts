@@ -42,11 +42,6 @@ export function registerPermissionRulesHandlers({
   restartAgents: (workspace: Workspace) => Promise<void>
 }): void {
   const activeFolder = () => workspaceManager.getActiveWorkspace()?.path ?? null
-  const requireWorkspace = () => {
-    const workspace = workspaceManager.getActiveWorkspace()
-    if (!workspace) throw new Error(t('errors.workspace.noneActive'))
-    return workspace
-  }
 
   handle('permission-rules:get', async (scope) => {
     try {
@@ -65,7 +60,7 @@ export function registerPermissionRulesHandlers({
       checkScope(scope)
       const content = formatRules(rules)
       if (scope === 'global') await writeStoreFile(getGlobalPermissionRulesPath(), content)
-      else await saveWorkspaceRules(requireWorkspace().path, content)
+      else await saveWorkspaceRules(workspaceManager.requireActiveWorkspace().path, content)
       return { ok: true }
     } catch (error) {
       return failure(error)
@@ -113,7 +108,7 @@ export function registerPermissionRulesHandlers({
     check(isOptionalString(folder), 'folder must be a string')
     const workspace =
       folder === undefined
-        ? requireWorkspace()
+        ? workspaceManager.requireActiveWorkspace()
         : workspaceManager.getWorkspaces().find(({ path }) => path === folder)
     if (!workspace) throw new Error(t('errors.workspace.notFoundPlain'))
     const { path } = workspace
@@ -126,7 +121,7 @@ export function registerPermissionRulesHandlers({
 
   handle('permission-rules:remove-workspace', async () => {
     try {
-      await removeWorkspaceRules(requireWorkspace().path)
+      await removeWorkspaceRules(workspaceManager.requireActiveWorkspace().path)
       return { ok: true }
     } catch (error) {
       return failure(error)

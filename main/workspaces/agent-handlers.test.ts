@@ -21,11 +21,7 @@ beforeAll(async () => {
   await manager.initialize()
   registerVellHandlers({
     workspaceManager: manager,
-    getActiveVell() {
-      const agent = manager.getActiveVellManager()
-      if (!agent) throw new Error('No active workspace or Vell not running')
-      return agent
-    },
+    getActiveVell: () => manager.requireActiveVellManager(),
   })
 })
 afterAll(async () => {

@@ -31,16 +31,10 @@ function folderOrHome(path: string | undefined): string {
   return process.env.HOME || process.env.USERPROFILE || process.cwd()
 }
 
-function requireActiveWorkspace(workspaceManager: WorkspaceManager) {
-  const workspace = workspaceManager.getActiveWorkspace()
-  if (!workspace) throw new Error(t('errors.workspace.noneActive'))
-  return workspace
-}
-
 async function startAgent(manager: WorkspaceManager, value: unknown): Promise<VellStatus> {
   const chosen = validateStartOptions(value)
   const settings = await loadAppSettings()
-  const workspace = requireActiveWorkspace(manager)
+  const workspace = manager.requireActiveWorkspace()
   const options = applySettings({ ...chosen, cwd: workspace.path }, settings)
   await manager.startVellForWorkspace(workspace.id, options)
   const agent = manager.getVellManager(workspace.id)
@@ -51,7 +45,7 @@ async function startAgent(manager: WorkspaceManager, value: unknown): Promise<Ve
 async function restartAgent(manager: WorkspaceManager, value: unknown): Promise<VellStatus> {
   const chosen = validateStartOptions(value)
   const settings = await loadAppSettings()
-  const workspace = requireActiveWorkspace(manager)
+  const workspace = manager.requireActiveWorkspace()
   const agent = manager.getVellManager(workspace.id)
   if (!agent) throw new Error(t('errors.vell.noManagerForWorkspace'))
   const options = applySettings({ cwd: workspace.path, ...chosen }, settings)

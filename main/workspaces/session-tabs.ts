@@ -29,7 +29,7 @@ export class SessionTabs {
   ) {}
 
   createNew(): SessionRuntimeInfo {
-    const created = this.manager.createNewSessionRuntime(this.requireActiveWorkspace().id)
+    const created = this.manager.createNewSessionRuntime(this.manager.requireActiveWorkspace().id)
     this.startInBackground(created)
     return created
   }
@@ -51,7 +51,7 @@ export class SessionTabs {
       isWithinSessionRoots(sessionPath) && (isOpen || existsSync(sessionPath)),
       t('errors.session.pathMustExist', { field: 'sessionPath' }),
     )
-    const workspace = this.requireActiveWorkspace()
+    const workspace = this.manager.requireActiveWorkspace()
     check(!cwd || pathsEqual(cwd, workspace.path), t('errors.session.projectMismatch'))
     const info = this.manager.activateSession(workspace.id, sessionPath)
     if (!isLive(info)) this.startInBackground(info, sessionPath)
@@ -96,11 +96,5 @@ export class SessionTabs {
   /** The runtime's own state tells the page how it went. */
   private startInBackground(info: SessionRuntimeInfo, sessionPath?: string): void {
     this.start(info, sessionPath).catch(() => {})
-  }
-
-  private requireActiveWorkspace() {
-    const workspace = this.manager.getActiveWorkspace()
-    if (!workspace) throw new Error(t('errors.workspace.noneActive'))
-    return workspace
   }
 }

@@ -73,6 +73,12 @@ export class WorkspaceManager {
     return this.list.find(this.list.activeId) ?? null
   }
 
+  requireActiveWorkspace(): Workspace {
+    const workspace = this.getActiveWorkspace()
+    if (!workspace) throw new Error(t('errors.workspace.noneActive'))
+    return workspace
+  }
+
   getActiveWorkspaceId(): string | null {
     return this.list.activeId
   }
@@ -364,6 +370,12 @@ export class WorkspaceManager {
 
   getActiveVellManager(): VellRpcManager | null {
     return this.list.activeId ? this.getVellManager(this.list.activeId) : null
+  }
+
+  requireActiveVellManager(): VellRpcManager {
+    const manager = this.getActiveVellManager()
+    if (!manager) throw new Error('No active workspace or Vell not running')
+    return manager
   }
 
   getVellManagerForSession(workspaceId: string, sessionId: string): VellRpcManager | null {

@@ -29,7 +29,9 @@ function formatsOf(language: string): Formats {
 export function formatRelativeTime(timestamp: number, now: number): string {
   const diff = now - timestamp
   if (diff < JUST_NOW_LIMIT) return t('time.justNow')
-  const { date, relative } = formatsOf(i18n.language)
+  // In a language without texts yet, the phrases would stand alone amid English.
+  const { usedLng } = i18n.t('time.justNow', { returnDetails: true })
+  const { date, relative } = formatsOf(usedLng)
   if (diff >= RELATIVE_DAYS_LIMIT) return date.format(timestamp)
   const ago = (count: number, unit: Intl.RelativeTimeFormatUnit) =>
     relative.format(-Math.floor(count), unit)

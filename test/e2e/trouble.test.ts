@@ -1,13 +1,11 @@
-import { copyFileSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
+import { copyFileSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, inject, test, vi } from 'vitest'
+import { expect, inject, test } from 'vitest'
 import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
-import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
 import { gone } from '../processes'
-import { openApp } from './app'
-
-const PATIENCE = { timeout: 20_000 }
+import { createProject, openApp } from './app'
 
 /** Each agent answers its first prompt, and gets stuck in the second. */
 const SCRIPT: AgentScript = {
@@ -16,19 +14,13 @@ const SCRIPT: AgentScript = {
   },
 }
 
-function createProject(home: string): string {
-  const folder = join(home, 'garden')
-  mkdirSync(folder)
-  return folder
-}
-
 const agentPid = (page: Page) =>
-  vi.waitFor(async () => {
+  eventually(async () => {
     const runtimes = await page.evaluate(() => window.vellDesktop.session.listRuntimes())
     const shown = runtimes.find(({ active }) => active)
     expect(shown).toMatchObject({ status: 'running', pid: expect.any(Number) })
     return shown!.pid!
-  }, PATIENCE)
+  })
 
 function chatOf(page: Page) {
   const chat = page.getByRole('main')
@@ -45,8 +37,7 @@ function chatOf(page: Page) {
 }
 
 test('an agent that dies, vanishes or loses its folder costs no word, and comes back', async () => {
-  const home = createHome()
-  const folder = createProject(home)
+  const { home, folder } = createProject({}, 'garden')
   const agent = join(home, 'agent.js')
   copyFileSync(inject('agent'), agent)
   const { page } = await openApp({
@@ -81,7 +72,7 @@ test('an agent that dies, vanishes or loses its folder costs no word, and comes 
   await retry.click()
   await agentPid(page)
   await chat.getByRole('button', { name: 'Send now' }).click()
-  await vi.waitFor(async () => expect(await chat.getByText('All done.').count()).toBe(2), PATIENCE)
+  await eventually(async () => expect(await chat.getByText('All done.').count()).toBe(2))
 
   await kill()
   renameSync(folder, `${folder}.away`)
@@ -92,18 +83,18 @@ test('an agent that dies, vanishes or loses its folder costs no word, and comes 
   await retry.click()
   await agentPid(page)
   await composer.press('Enter')
-  await vi.waitFor(async () => expect(await chat.getByText('All done.').count()).toBe(3), PATIENCE)
+  await eventually(async () => expect(await chat.getByText('All done.').count()).toBe(3))
 })
 
 test('a kill in mid-turn and damaged files leave session, project and settings', {
   timeout: 120_000,
 }, async () => {
-  const home = createHome()
+  const { home, folder } = createProject({}, 'garden')
   // Its agents don't end with the application by themselves.
   const options = { home, env: scriptEnv({ ...SCRIPT, stubborn: true }) }
   const first = await openApp({
     ...options,
-    folder: createProject(home),
+    folder,
     settings: { openToHomeOnLaunch: false },
     keepHome: true,
   })
@@ -131,5 +122,5 @@ test('a kill in mid-turn and damaged files leave session, project and settings',
   })
   await agentPid(page)
   await say('third')
-  await vi.waitFor(async () => expect(await chat.getByText('All done.').count()).toBe(2), PATIENCE)
+  await eventually(async () => expect(await chat.getByText('All done.').count()).toBe(2))
 })

@@ -45,8 +45,8 @@ export function NoteForm({
   }
 
   return (
-    <section className="notes note-form" aria-label={heading}>
-      <header className="notes-header">
+    <section className="page notes note-form" aria-label={heading}>
+      <header className="page-heading notes-header">
         <h2>{heading}</h2>
       </header>
       <div className="note-form-fields">

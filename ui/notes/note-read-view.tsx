@@ -17,8 +17,8 @@ export function NoteReadView({
 } & ComponentProps<typeof NoteButtons>) {
   const { t } = useTranslation()
   return (
-    <article className="notes" aria-label={note.title}>
-      <header className="notes-header note-read-header">
+    <article className="page notes" aria-label={note.title}>
+      <header className="page-heading notes-header note-read-header">
         <button type="button" className="quiet" title={t('notes.backTitle')} onClick={onBack}>
           <ArrowLeft />
           {t('notes.backButton')}

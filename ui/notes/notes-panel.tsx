@@ -1,3 +1,4 @@
+import '../controls/page.css'
 import './notes.css'
 import { Plus, StickyNote } from 'lucide-react'
 import { useMemo, useState } from 'react'
@@ -63,8 +64,8 @@ export function NotesPanel() {
   }
 
   return (
-    <section className="notes" aria-label={t('notes.title')}>
-      <header className="notes-header">
+    <section className="page notes" aria-label={t('notes.title')}>
+      <header className="page-heading notes-header">
         <StickyNote />
         <h2>{t('notes.title')}</h2>
         <button type="button" className="primary" onClick={() => writeNote(newNote())}>

@@ -1,3 +1,4 @@
+import '../controls/page.css'
 import './session-panel.css'
 import { Archive, ChevronRight, Folder, FolderOpen, Plus, RefreshCw } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
@@ -39,7 +40,7 @@ export function SessionPanel() {
   const showEngines = useMemo(() => hasMixedSessionEngines(sessions), [sessions])
 
   return (
-    <section className="sessions">
+    <section className="page sessions">
       <Header groups={groups} />
       <Filters query={query} onQuery={setQuery} />
       <CurrentWorkspace />
@@ -66,7 +67,7 @@ function Header({ groups }: { groups: SessionGroup[] }) {
   const { refreshSessionList, createNewSession } = useAppStore.getState()
   const sessionCount = groups.reduce((count, { sessions }) => count + sessions.length, 0)
   return (
-    <header className="sessions-header">
+    <header className="page-heading sessions-header">
       <FolderOpen />
       <h2>{t('sessions.title')}</h2>
       <span className="badge">

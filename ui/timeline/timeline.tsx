@@ -1,3 +1,4 @@
+import '../controls/page.css'
 import './timeline.css'
 import { Activity, Copy, GitFork, Trash2 } from 'lucide-react'
 import { useEffect } from 'react'
@@ -10,7 +11,7 @@ import { TimelineEntry } from './timeline-entry'
 /** Where the session can be forked, how the sessions descend, and what the agent does. */
 export function Timeline() {
   return (
-    <div className="timeline">
+    <div className="page timeline">
       <Branches />
       <AgentLog />
     </div>
@@ -34,7 +35,7 @@ function Branches() {
 
   return (
     <section className="timeline-branches">
-      <header className="timeline-heading">
+      <header className="page-heading">
         <GitFork />
         <h2>{t('timeline.branchesHeading')}</h2>
         {engine !== 'qor' && (
@@ -91,7 +92,7 @@ function AgentLog() {
   const clearTimeline = useAppStore((state) => state.clearTimeline)
   return (
     <section className="timeline-log">
-      <header className="timeline-heading">
+      <header className="page-heading">
         <Activity />
         <h2>{t('timeline.heading')}</h2>
         <span className="badge">{events.length}</span>

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { pathsEqual } from '../../shared/paths'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { useTranslation } from '../i18n'
@@ -36,10 +36,14 @@ function SessionTab({ runtime }: { runtime: SessionRuntimeInfo }) {
     (state) => state.activeSessionRuntimeId === runtimeId || runtime.active,
   )
   const sessions = useAppStore((state) => state.sessionList)
-  const entry = useMemo(
-    () => sessions.find((listed) => pathsEqual(listed.path, path)),
+  const listed = useMemo(
+    () => sessions.find((session) => pathsEqual(session.path, path)),
     [sessions, path],
   )
+  // Only the newest sessions are listed; a tab keeps its title when others take their places.
+  const [known, setKnown] = useState(listed)
+  if (listed && listed !== known) setKnown(listed)
+  const entry = listed ?? (known?.path === path ? known : undefined)
   const close = t('workspaceTabs.closeSessionTab')
   return (
     <Tab

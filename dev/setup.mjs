@@ -36,7 +36,8 @@ function installPackages() {
   const installed = existsSync(stamp) ? readFileSync(stamp, 'utf8') : ''
   if (installed === lock) return
   // Packages put in by hand count too: npm's own record is then newer than the lock file's.
-  if (!isComplete() && !run('npm', ['ci', '--no-audit', '--no-fund'])) process.exit(1)
+  if (!isComplete() && !run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']))
+    process.exit(1)
   writeFileSync(stamp, lock)
 }
 

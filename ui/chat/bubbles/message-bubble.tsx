@@ -18,7 +18,7 @@ const BRANCH_EXCERPT_LENGTH = 100
 interface MessageBubbleProps {
   message: PreparedMessage
   onRetry?: (messageId: string) => void
-  /** The group around it shows the model already. */
+  /** The group around it, or the turn, shows the model already. */
   hideModelHeader?: boolean
   /** A transcript: nothing that would change the conversation. */
   readOnly?: boolean

@@ -23,10 +23,13 @@ export function StreamingBubble({
   content,
   thinking,
   toolCalls,
+  hideModelHeader,
 }: {
   content: string
   thinking: string
   toolCalls: StreamingToolCalls
+  /** The turn shows the model already. */
+  hideModelHeader?: boolean
 }) {
   const { t } = useTranslation()
   const provider = useAppStore((state) => state.sessionState?.model?.provider)
@@ -45,11 +48,13 @@ export function StreamingBubble({
     <div className={`chat-bubble chat-live${isWaiting ? ' chat-live-waiting' : ''}`}>
       <WithAvatar avatar={<Bot className="chat-live-avatar" />}>
         {/* Where the finished message names its model. */}
-        <div className="chat-live-head">
-          {isWaiting && (
-            <Spinning>{t(thinking ? 'common.thinking' : 'chat.waitingForResponse')}</Spinning>
-          )}
-        </div>
+        {(isWaiting || !hideModelHeader) && (
+          <div className="chat-live-head">
+            {isWaiting && (
+              <Spinning>{t(thinking ? 'common.thinking' : 'chat.waitingForResponse')}</Spinning>
+            )}
+          </div>
+        )}
         {showsThinking && <LiveThinking thinking={thinking} />}
         {calls.map(([id, { name, isExecuting, isError }]) => (
           <LiveCall

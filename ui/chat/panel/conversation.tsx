@@ -8,6 +8,7 @@ import { useFrameState } from '../../store/frame-state'
 import { NextStepsBar } from '../cards/next-steps-bar'
 import { Spinning, StreamingBubble } from '../live/streaming-bubble'
 import { groupToolMessages } from '../model/group-messages'
+import { isSameModel, modelOfTurn } from '../model/model-heads'
 import { latestNextSteps } from '../model/next-steps'
 import { prepareChatMessages } from '../model/prepare-messages'
 import { ChatRows } from '../rows/chat-rows'
@@ -120,7 +121,18 @@ function LiveTurn() {
   const content = useFrameState((state) => state.streamingContent)
   const thinking = useFrameState((state) => state.streamingThinking)
   const toolCalls = useFrameState((state) => state.streamingToolCalls)
-  return <StreamingBubble content={content} thinking={thinking} toolCalls={toolCalls} />
+  const goesOn = useFrameState(({ messages, sessionState }) => {
+    const { provider, id } = sessionState?.model ?? {}
+    return id !== undefined && isSameModel(modelOfTurn(messages), { provider, model: id })
+  })
+  return (
+    <StreamingBubble
+      content={content}
+      thinking={thinking}
+      toolCalls={toolCalls}
+      hideModelHeader={goesOn}
+    />
+  )
 }
 
 function SuggestedSteps() {

@@ -2,6 +2,7 @@ import './rows.css'
 import { memo, useLayoutEffect, useRef, useState } from 'react'
 import { MessageBubble } from '../bubbles/message-bubble'
 import type { ChatRenderItem } from '../model/group-messages'
+import { repeatsModel } from '../model/model-heads'
 import { ToolGroupBubble } from '../tools/tool-group-bubble'
 import { estimateHeight } from './estimate-height'
 import { fillLater } from './row-filler'
@@ -25,10 +26,12 @@ export const ChatRows = memo(function ChatRows({
 }) {
   const place = startAt === undefined ? -1 : items.findIndex((item) => holds(item, startAt))
   const isNear = (index: number) => place >= 0 && index >= place - 2 && index < place + FIRST_ROWS
+  const isRepeated = repeatsModel(items)
   return items.map((item, index) => (
     <ChatRow
       key={item.kind === 'message' ? item.message.id : item.id}
       item={item}
+      hideModelHeader={isRepeated[index]!}
       isDrawnAtOnce={index >= items.length - FIRST_ROWS || isNear(index)}
       onRetry={onRetry}
     />
@@ -41,10 +44,12 @@ const holds = (item: ChatRenderItem, messageId: string) =>
 const ChatRow = memo(
   function ChatRow({
     item,
+    hideModelHeader,
     isDrawnAtOnce,
     onRetry,
   }: {
     item: ChatRenderItem
+    hideModelHeader: boolean
     isDrawnAtOnce: boolean
     onRetry: (messageId: string) => void
   }) {
@@ -65,13 +70,25 @@ const ChatRow = memo(
       >
         {isFilled &&
           (item.kind === 'message' ? (
-            <MessageBubble message={item.message} onRetry={onRetry} />
+            <MessageBubble
+              message={item.message}
+              onRetry={onRetry}
+              hideModelHeader={hideModelHeader}
+            />
           ) : (
-            <ToolGroupBubble title={item.title} messages={item.messages} onRetry={onRetry} />
+            <ToolGroupBubble
+              title={item.title}
+              messages={item.messages}
+              onRetry={onRetry}
+              hideModelHeader={hideModelHeader}
+            />
           ))}
       </div>
     )
   },
   // Where the reading starts matters only to rows that are new.
-  (before, after) => before.item === after.item && before.onRetry === after.onRetry,
+  (before, after) =>
+    before.item === after.item &&
+    before.hideModelHeader === after.hideModelHeader &&
+    before.onRetry === after.onRetry,
 )

@@ -6,28 +6,32 @@ import { ModelHeader } from '../bubbles/model-header'
 import { StoppedNotice } from '../bubbles/system-message'
 import { WithAvatar } from '../bubbles/with-avatar'
 import { CopyButton } from '../copy-button'
+import { sharedModel } from '../model/model-heads'
 import type { PreparedMessage } from '../model/prepare-messages'
-import type { ChatMessage } from '../types'
 import { groupCopyText } from './copy-text'
 
 interface ToolGroupBubbleProps {
   title: string
   messages: PreparedMessage[]
   onRetry?: (messageId: string) => void
+  /** The turn shows the model already. */
+  hideModelHeader?: boolean
 }
 
 /** A run of tool activity under one line that says what was done. */
 export const ToolGroupBubble = memo(ToolGroupBubbleImpl)
 
-function ToolGroupBubbleImpl({ title, messages, onRetry }: ToolGroupBubbleProps) {
+function ToolGroupBubbleImpl({ title, messages, onRetry, hideModelHeader }: ToolGroupBubbleProps) {
   const [isExpanded, setIsExpanded] = useState(false)
   const copyText = useMemo(() => groupCopyText(messages), [messages])
   const shared = useMemo(() => sharedModel(messages), [messages])
   const Chevron = isExpanded ? ChevronDown : ChevronRight
   return (
     <div className="chat-bubble chat-group">
-      <WithAvatar avatar={<Bot />}>
-        {shared && <ModelHeader {...shared} timestamp={messages.at(-1)?.timestamp} />}
+      <WithAvatar avatar={!hideModelHeader && <Bot />}>
+        {shared && !hideModelHeader && (
+          <ModelHeader {...shared} timestamp={messages.at(-1)?.timestamp} />
+        )}
         <div className="chat-tool">
           <CopyButton text={copyText} className="chat-tool-copy" />
           <button
@@ -56,18 +60,4 @@ function ToolGroupBubbleImpl({ title, messages, onRetry }: ToolGroupBubbleProps)
       )}
     </div>
   )
-}
-
-/** The one model that all of a run's answers name. */
-function sharedModel(
-  messages: ChatMessage[],
-): { provider: string | undefined; model: string } | undefined {
-  const named = messages.flatMap(({ role, provider, model }) =>
-    role === 'assistant' && model ? [{ provider, model }] : [],
-  )
-  const [first, ...others] = named
-  const isShared = others.every(
-    ({ provider = '', model }) => provider === (first?.provider ?? '') && model === first?.model,
-  )
-  return isShared ? first : undefined
 }

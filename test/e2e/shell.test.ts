@@ -172,8 +172,12 @@ test('the window asks the application before it closes', async () => {
   // As the button of the window's frame does it.
   await app.page.close({ runBeforeUnload: true })
   await app.answer('Keep editing')
-  await app.page.close({ runBeforeUnload: true })
   const ended = once(app.process, 'exit')
+  // Until the answer has arrived, another close is the same question.
+  await eventually(async () => {
+    await app.page.close({ runBeforeUnload: true })
+    await app.page.getByText('draft.md').waitFor({ timeout: 2000 })
+  })
   await app.answer('Discard changes')
   await ended
 })

@@ -7,7 +7,7 @@ import {
 } from './executable'
 import { runCapture } from './probes'
 import { mergePathEntries, parseShellPath, whichInPath } from './search-path'
-import { type Machine, machine } from './test-machine'
+import { type Machine, machine } from './testing'
 
 const CLI = 'node_modules/@brannock/vell-coding-agent/dist/cli.js'
 const WINDOWS_CLI = CLI.replaceAll('/', '\\')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { findNode, nodeSatisfiesVell } from './node-runtime'
-import { type Machine, machine } from './test-machine'
+import { type Machine, machine } from './testing'
 
 const APP = '/app/vell-corvane'
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { gone, isAlive } from '../../test/processes'
 import { getVellCli, setVellExecutableOverride } from './cli'
-import { scriptedAgents } from './test-agent'
+import { scriptedAgents } from './testing'
 
 const agent = scriptedAgents()
 

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { AgentScript } from '../../dev/agent/testing'
 import type { AgentEvent } from '../../shared/types/agent'
 import { eventually } from '../../test/eventually'
-import { scriptedAgents } from './test-agent'
+import { scriptedAgents } from './testing'
 
 const agent = scriptedAgents()
 

@@ -3,7 +3,7 @@ import type { AgentScript } from '../../dev/agent/testing'
 import type { AgentEvent, PendingPromptCounts, StatusChangeEvent } from '../../shared/types/agent'
 import { eventually } from '../../test/eventually'
 import type { VellRpcManager } from '../agent/process-manager'
-import { type ScriptedManager, scriptedAgents } from '../agent/test-agent'
+import { type ScriptedManager, scriptedAgents } from '../agent/testing'
 import { createVellEventRouter } from './event-router'
 
 const agent = scriptedAgents()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AgentScript } from '../../dev/agent/testing'
-import { scriptedAgents } from '../../main/agent/test-agent'
+import { scriptedAgents } from '../../main/agent/testing'
 import type { AgentMessagesData, AgentSessionState } from '../../shared/types/agent'
 import { openStore } from '../../ui/store/testing'
 import { eventually } from '../eventually'

@@ -4,7 +4,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { splitGitDiff } from '../../shared/git-diff'
 import { gitSandbox } from '../../test/git'
 import { request } from '../../test/requests'
-import { WorkspaceManager } from '../workspaces/workspace-manager'
+import { openWorkspaces } from '../workspaces/testing'
+import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { registerFileHandlers } from './file-handlers'
 
 const { path, repo, write } = gitSandbox()
@@ -12,9 +13,7 @@ const approvedAttachmentPaths = new Set<string>()
 let manager: WorkspaceManager
 
 beforeAll(async () => {
-  process.env.VELL_DESKTOP_USER_DATA_DIR = path('data')
-  manager = new WorkspaceManager()
-  await manager.initialize()
+  manager = await openWorkspaces(path('data'))
   registerFileHandlers({ workspaceManager: manager, approvedAttachmentPaths })
 })
 afterAll(() => manager.stopAll())

@@ -1,14 +1,13 @@
 import { chmodSync, existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { scriptEnv, vellAgent } from '../../dev/agent/testing'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { scriptEnv } from '../../dev/agent/testing'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
-import { gone } from '../../test/processes'
 import { request } from '../../test/requests'
-import { setVellExecutableOverride } from '../agent/cli'
 import { SessionTabs } from '../workspaces/session-tabs'
-import { WorkspaceManager } from '../workspaces/workspace-manager'
+import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
+import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { ArchivedSessionsManager } from './archived-sessions'
 import { sanitizePath } from './project-folders'
 import { sessionIdOf } from './session-folders'
@@ -21,9 +20,7 @@ let manager: WorkspaceManager
 let round = 0
 
 beforeAll(async () => {
-  vi.spyOn(console, 'log').mockImplementation(() => {})
   Object.assign(process.env, {
-    VELL_DESKTOP_USER_DATA_DIR: path('data'),
     VELL_CODING_AGENT_DIR: path('vell'),
     QOR_CODING_AGENT_DIR: path('qor'),
     // A trash of our own, so that none of the machine's is used.
@@ -32,9 +29,7 @@ beforeAll(async () => {
   })
   write(path('bin'), { trash: '#!/bin/sh\nexit 1\n', gio: '#!/bin/sh\nexit 1\n' })
   for (const name of ['trash', 'gio']) chmodSync(path('bin', name), 0o755)
-  setVellExecutableOverride(await vellAgent(), 'vell')
-  manager = new WorkspaceManager()
-  await manager.initialize()
+  manager = await openWorkspaces(path('data'))
   const archivedSessions = new ArchivedSessionsManager()
   registerSessionHandlers({
     workspaceManager: manager,
@@ -53,11 +48,7 @@ beforeEach(() => {
   captured.length = 0
   forgotten.length = 0
 })
-afterAll(async () => {
-  const pids = manager.getSessionRuntimes().map(({ pid }) => pid)
-  manager.stopAll()
-  await Promise.all(pids.map((pid) => pid && gone(pid)))
-})
+afterAll(() => closeWorkspaces(manager))
 
 async function workspace() {
   const folder = repo(`app-${++round}`, { a: 'a' })

@@ -1,14 +1,13 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
+import { readLog, scriptEnv } from '../../dev/agent/testing'
 import type { PermissionRule } from '../../shared/types/permissions'
 import { gitSandbox } from '../../test/git'
-import { gone } from '../../test/processes'
 import { request } from '../../test/requests'
-import { setVellExecutableOverride } from '../agent/cli'
 import { restartAgents } from '../workspaces/restart-agents'
-import { WorkspaceManager } from '../workspaces/workspace-manager'
+import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
+import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import {
   importRules,
   MAX_PERMISSION_RULES_FILE_BYTES,
@@ -21,21 +20,13 @@ const allow: PermissionRule = { action: 'allow', tool: 'bash', match: 'npm *' }
 let manager: WorkspaceManager
 
 beforeAll(async () => {
-  process.env.VELL_DESKTOP_USER_DATA_DIR = path('data')
-  vi.spyOn(console, 'log').mockImplementation(() => {})
-  setVellExecutableOverride(await vellAgent(), 'vell')
-  manager = new WorkspaceManager()
-  await manager.initialize()
+  manager = await openWorkspaces(path('data'))
   registerPermissionRulesHandlers({
     workspaceManager: manager,
     restartAgents: (workspace) => restartAgents(manager, workspace),
   })
 })
-afterAll(async () => {
-  const pids = manager.getSessionRuntimes().map(({ pid }) => pid)
-  manager.stopAll()
-  await Promise.all(pids.map((pid) => pid && gone(pid)))
-})
+afterAll(() => closeWorkspaces(manager))
 
 test('without a workspace only the global rules exist', async () => {
   expect(await request('permission-rules:get', 'workspace')).toEqual({

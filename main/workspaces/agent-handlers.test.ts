@@ -1,12 +1,12 @@
 import { rmSync } from 'node:fs'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { readLog, scriptEnv } from '../../dev/agent/testing'
 import { gitSandbox } from '../../test/git'
 import { gone } from '../../test/processes'
 import { request } from '../../test/requests'
-import { setVellExecutableOverride } from '../agent/cli'
 import { registerVellHandlers } from './agent-handlers'
-import { WorkspaceManager } from './workspace-manager'
+import { openWorkspaces } from './testing'
+import type { WorkspaceManager } from './workspace-manager'
 
 const sandbox = gitSandbox()
 const logFile = () => sandbox.path('agent.log')
@@ -14,11 +14,7 @@ const entries = (event: string) => readLog(logFile()).filter((entry) => entry.ev
 let manager: WorkspaceManager
 
 beforeAll(async () => {
-  vi.spyOn(console, 'log').mockImplementation(() => {})
-  process.env.VELL_DESKTOP_USER_DATA_DIR = sandbox.path('data')
-  setVellExecutableOverride(await vellAgent(), 'vell')
-  manager = new WorkspaceManager()
-  await manager.initialize()
+  manager = await openWorkspaces(sandbox.path('data'))
   registerVellHandlers({
     workspaceManager: manager,
     getActiveVell: () => manager.requireActiveVellManager(),

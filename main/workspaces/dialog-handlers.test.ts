@@ -1,25 +1,20 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { readLog, scriptEnv } from '../../dev/agent/testing'
 import type { Broadcast } from '../../shared/bridge/contract'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
-import { gone } from '../../test/processes'
 import { request } from '../../test/requests'
-import { setVellExecutableOverride } from '../agent/cli'
 import { wireWorkspaceActivity } from './activity-handlers'
 import { createExtensionUiRouter, wireExtensionUiIpc } from './dialog-handlers'
-import { WorkspaceManager } from './workspace-manager'
+import { closeWorkspaces, openWorkspaces } from './testing'
+import type { WorkspaceManager } from './workspace-manager'
 
 const sandbox = gitSandbox()
 let workspaceManager: WorkspaceManager
 let pushes: [string, unknown][]
 
 beforeEach(async () => {
-  process.env.VELL_DESKTOP_USER_DATA_DIR = sandbox.path('data')
-  for (const name of ['log', 'error'] as const) vi.spyOn(console, name).mockReturnValue()
-  setVellExecutableOverride(await vellAgent(), 'vell')
-  workspaceManager = new WorkspaceManager()
-  await workspaceManager.initialize()
+  workspaceManager = await openWorkspaces(sandbox.path('data'))
   pushes = []
   const broadcast: Broadcast = (channel, payload) => pushes.push([channel, payload])
   const windowControls = { getWindow: () => null, showWindow: () => {} }
@@ -31,12 +26,7 @@ beforeEach(async () => {
   })
   wireExtensionUiIpc({ router, workspaceManager, broadcast })
 })
-afterEach(async () => {
-  const pids = workspaceManager.getSessionRuntimes().map(({ pid }) => pid)
-  workspaceManager.stopAll()
-  await Promise.all(pids.map((pid) => pid && gone(pid)))
-  vi.restoreAllMocks()
-})
+afterEach(() => closeWorkspaces(workspaceManager))
 
 test('a dialog in the background marks its workspace and is answered once it is in front', async () => {
   const back = await workspaceManager.createWorkspace('back', sandbox.repo('back'))

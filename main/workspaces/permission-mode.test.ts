@@ -1,14 +1,14 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { readLog, scriptEnv } from '../../dev/agent/testing'
 import type { PermissionMode } from '../../shared/types/permissions'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { gone } from '../../test/processes'
-import { setVellExecutableOverride } from '../agent/cli'
 import { loadAppSettings, saveAppSettings } from '../settings/app-settings'
 import { followPermissionMode } from './permission-mode'
 import { applyPermissionModeToStartOptions } from './start-options'
-import { WorkspaceManager } from './workspace-manager'
+import { openWorkspaces } from './testing'
+import type { WorkspaceManager } from './workspace-manager'
 
 const sandbox = gitSandbox()
 const logFile = () => sandbox.path('agent.log')
@@ -16,10 +16,7 @@ const starts = () => readLog(logFile()).filter(({ event }) => event === 'start')
 let manager: WorkspaceManager
 
 beforeAll(async () => {
-  vi.spyOn(console, 'log').mockReturnValue()
-  process.env.VELL_DESKTOP_USER_DATA_DIR = sandbox.path('data')
-  manager = new WorkspaceManager()
-  setVellExecutableOverride(await vellAgent(), 'vell')
+  manager = await openWorkspaces(sandbox.path('data'))
   const wait = { wait: { file: sandbox.path('go-on') } }
   const script = { on: { prompt: [{ run: [wait, { say: 'Done.' }] }] } }
   Object.assign(process.env, scriptEnv(script, logFile()))

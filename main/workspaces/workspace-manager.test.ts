@@ -2,11 +2,11 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
+import { readLog, scriptEnv } from '../../dev/agent/testing'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { gone, isAlive } from '../../test/processes'
-import { setVellExecutableOverride } from '../agent/cli'
+import { closeWorkspaces, openWorkspaces } from './testing'
 import { WorkspaceManager } from './workspace-manager'
 
 const sandbox = gitSandbox()
@@ -18,17 +18,10 @@ const starts = () => readLog(logFile).filter(({ event }) => event === 'start')
 
 beforeEach(async () => {
   round++
-  process.env.VELL_DESKTOP_USER_DATA_DIR = sandbox.path(`data-${round}`)
-  setVellExecutableOverride(await vellAgent(), 'vell')
   logFile = sandbox.path(`agent-${round}.log`)
-  manager = new WorkspaceManager()
-  await manager.initialize()
+  manager = await openWorkspaces(sandbox.path(`data-${round}`))
 })
-afterEach(async () => {
-  const pids = manager.getSessionRuntimes().map(({ pid }) => pid)
-  manager.stopAll()
-  await Promise.all(pids.map((pid) => pid && gone(pid)))
-})
+afterEach(() => closeWorkspaces(manager))
 
 const options = (script = {}) => ({
   env: scriptEnv(script, logFile),

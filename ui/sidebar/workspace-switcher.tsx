@@ -4,6 +4,7 @@ import { type MouseEvent, useState } from 'react'
 import { useContextMenu } from '../controls/context-menu'
 import { NameField } from '../controls/name-field'
 import { StatusDot } from '../controls/status-dot'
+import { usePopover } from '../controls/use-popover'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { countPromptsWaitingElsewhere } from '../store/agent-ui'
@@ -16,13 +17,13 @@ export function WorkspaceSwitcher({ openProject }: { openProject: () => void }) 
   const workspace = useAppStore((state) => state.activeWorkspace)
   const renameWorkspace = useAppStore((state) => state.renameWorkspace)
   const changeWorkspaceFolder = useAppStore((state) => state.changeWorkspaceFolder)
-  const [isOpen, setOpen] = useState(false)
+  const { root, isOpen, open, close } = usePopover()
   const [isRenaming, setRenaming] = useState(false)
   const menu = useContextMenu()
 
   function startRename() {
+    close()
     setRenaming(true)
-    setOpen(false)
   }
 
   async function save(name: string) {
@@ -57,7 +58,7 @@ export function WorkspaceSwitcher({ openProject }: { openProject: () => void }) 
 
   const icon = <Layers style={{ color: workspace?.color }} />
   return (
-    <div className="workspace-switcher">
+    <div className="workspace-switcher" ref={root}>
       {isRenaming ? (
         <div className="workspace-rename">
           {icon}
@@ -75,7 +76,7 @@ export function WorkspaceSwitcher({ openProject }: { openProject: () => void }) 
           className="workspace-trigger"
           title={t('sidebar.workspaceSwitcher.triggerTitle')}
           aria-expanded={isOpen}
-          onClick={() => setOpen(!isOpen)}
+          onClick={isOpen ? close : open}
           onDoubleClick={startRename}
           onContextMenu={showMenu}
         >
@@ -90,7 +91,7 @@ export function WorkspaceSwitcher({ openProject }: { openProject: () => void }) 
           <ChevronDown className="workspace-chevron" />
         </button>
       )}
-      {isOpen && <WorkspaceList openProject={openProject} close={() => setOpen(false)} />}
+      {isOpen && <WorkspaceList openProject={openProject} close={close} />}
       {menu.ContextMenuComponent}
     </div>
   )

@@ -6,6 +6,7 @@ import { parseAgentMessage } from '../chat/agent-message'
 import { MessageBubble } from '../chat/bubbles/message-bubble'
 import { Spinning } from '../chat/live/streaming-bubble'
 import { groupToolMessages } from '../chat/model/group-messages'
+import { repeatsModel } from '../chat/model/model-heads'
 import { prepareChatMessages } from '../chat/model/prepare-messages'
 import { ToolGroupBubble } from '../chat/tools/tool-group-bubble'
 import { IconButton } from '../controls/icon-button'
@@ -110,6 +111,8 @@ function Messages({ data }: { data: SessionHistoryPage }) {
     return groupToolMessages(prepareChatMessages(messages), t)
   }, [data, t])
 
+  const isRepeated = repeatsModel(items)
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page is read from its top
   useLayoutEffect(() => {
     scroller.current?.scrollTo({ top: 0 })
@@ -118,11 +121,21 @@ function Messages({ data }: { data: SessionHistoryPage }) {
   return (
     <div ref={scroller} className="session-history-messages">
       <NowContext value={Date.now()}>
-        {items.map((item) =>
+        {items.map((item, index) =>
           item.kind === 'message' ? (
-            <MessageBubble key={item.message.id} message={item.message} readOnly />
+            <MessageBubble
+              key={item.message.id}
+              message={item.message}
+              hideModelHeader={isRepeated[index]}
+              readOnly
+            />
           ) : (
-            <ToolGroupBubble key={item.id} title={item.title} messages={item.messages} />
+            <ToolGroupBubble
+              key={item.id}
+              title={item.title}
+              messages={item.messages}
+              hideModelHeader={isRepeated[index]}
+            />
           ),
         )}
       </NowContext>

@@ -52,7 +52,7 @@ export function AssistantMessage({
         {toolCalls.map((call) => {
           const Icon = toolCallIconFor(call.name)
           return (
-            <WithAvatar key={call.id} avatar={<Icon />}>
+            <WithAvatar key={call.id} avatar={<Icon />} className="chat-call">
               <ToolCallBadge toolCall={call} />
             </WithAvatar>
           )

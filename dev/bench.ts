@@ -1,11 +1,11 @@
 import { readdirSync } from 'node:fs'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import type { Figure } from './figures'
+import type { Figure } from './bench/support/figures'
 
 async function main(wanted: string[]): Promise<boolean> {
   const folder = fileURLToPath(new URL('./bench/', import.meta.url))
   const names = readdirSync(folder)
-    .map((file) => file.replace(/\.ts$/, ''))
+    .flatMap((file) => (file.endsWith('.ts') ? [file.slice(0, -'.ts'.length)] : []))
     .filter((name) => wanted.length === 0 || wanted.includes(name))
   let allOk = names.length > 0
   for (const name of names) {

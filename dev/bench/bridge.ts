@@ -1,6 +1,6 @@
 import { buildApplication, ROOT } from '../build'
-import { atMost, type Figure, toKnow } from '../figures'
 import { launch } from '../launch'
+import { atMost, type Figure, toKnow } from './support/figures'
 
 const REQUESTS = 2000
 

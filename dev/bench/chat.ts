@@ -2,10 +2,10 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { buildApplication, ROOT } from '../build'
-import { watchPage } from '../chat-watch'
-import { atMost, type Figure, toKnow } from '../figures'
 import { createHome, launch } from '../launch'
-import { watchStore } from '../store-watch'
+import { watchPage } from './support/chat-watch'
+import { atMost, type Figure, toKnow } from './support/figures'
+import { watchStore } from './support/store-watch'
 
 const TURNS = 286
 /** A question, a group of tool calls, an answer. */

@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises'
 import { fileURLToPath } from 'node:url'
 import { LineReader } from '../../main/agent/line-reader'
 import { RpcProtocol } from '../../main/agent/rpc-protocol'
-import { atMost } from '../figures'
+import { atMost } from './support/figures'
 
 const PIPE_BYTES = 64 * 1024
 const MIB = 1024 * 1024

@@ -8,9 +8,9 @@ import { fileURLToPath } from 'node:url'
 import { ActivityStatsStore } from '../../main/sessions/activity/activity-stats'
 import { readSessionLineage } from '../../main/sessions/session-lineage'
 import { listSessions } from '../../main/sessions/session-list'
-import { atMost, type Figure, toKnow } from '../figures'
-import { countReads } from '../read-counter'
-import { createSessionStore, GIANTS } from '../session-store'
+import { atMost, type Figure, toKnow } from './support/figures'
+import { countReads } from './support/read-counter'
+import { createSessionStore, GIANTS } from './support/session-store'
 
 const KIB = 1024
 const MIB = 1024 * KIB

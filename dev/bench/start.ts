@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { launchChromium } from '../../shell/chromium'
 import { buildApplication, ROOT } from '../build'
-import { atMost, type Figure, toKnow } from '../figures'
 import { createHome, launch } from '../launch'
+import { atMost, type Figure, toKnow } from './support/figures'
 
 /** What an empty window costs on this machine. */
 async function openEmptyWindow(): Promise<number> {

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import highlighter from 'highlight.js/lib/common'
+import { expect, test, vi } from 'vitest'
 import { getCodeEditorLanguageExtensions } from '../../files/editor-languages'
 import { getCodeEditorLanguageName } from './code-language'
-import { highlightCodeToHtml } from './highlight-code'
+import { createGrowingHighlighter, highlightCodeToHtml } from './highlight-code'
 
 test.each([
   ['src/App.TSX', 'typescript'],
@@ -23,4 +24,18 @@ test('every line of coloured code is markup of its own', () => {
   }
   expect(lines[0]).toContain('&lt;one&gt;')
   expect(highlightCodeToHtml(code, 'no such language')).toBeUndefined()
+})
+
+test('code that grows is coloured as the whole is, without reading it again for each line', () => {
+  const read = vi.spyOn(highlighter, 'highlight')
+  const highlight = createGrowingHighlighter()
+  const line = 'const value = await compute("text", 12) // why\n'
+  let code = ''
+  for (let count = 0; count < 600; count++) {
+    code += line
+    const html = highlight(code, 'ts')
+    if (count % 97 === 0) expect(html).toBe(highlightCodeToHtml(code, 'ts'))
+  }
+  const characters = read.mock.calls.reduce((sum, [text]) => sum + text.length, 0)
+  expect(characters / code.length).toBeLessThan(100)
 })

@@ -1,6 +1,7 @@
 import type { Root, RootContent } from 'mdast'
 import { EXIT, visitParents } from 'unist-util-visit-parents'
 import { type ParsedMarkdown, parseWithMath } from './normalize-math'
+import { readOpenCode } from './open-code'
 import { endOf, lineStart, startOf } from './parse'
 import { placeMath } from './place-math'
 
@@ -31,9 +32,16 @@ export function parseDocument(
   const from = continues ? previous.settledLength : 0
   const settled = continues ? previous.blocks.slice(0, previous.settledBlocks) : []
 
-  const parsed = parseWithMath(content.slice(from), singleDollarMath)
-  const { tree, text, toSource } = parsed
   const document = { content, singleDollarMath }
+  const rest = content.slice(from)
+  const code = readOpenCode(rest)
+  if (code) {
+    const blocks = [...settled, [code]]
+    return { ...document, blocks, settledBlocks: settled.length, settledLength: from }
+  }
+
+  const parsed = parseWithMath(rest, singleDollarMath)
+  const { tree, text, toSource } = parsed
   if (hasDefinitions(tree)) {
     // Links and footnotes anywhere in the text may refer to them.
     if (from > 0) return parseDocument(content, singleDollarMath)

@@ -19,6 +19,29 @@ export function highlightCodeToHtml(code: string, lang: string): string | undefi
   return closeSpansAtLineBreaks(value)
 }
 
+/** Below this, code is quick to read as a whole. */
+const LONG_CODE = 4000
+const GROWTH = 1.25
+
+/**
+ * For code that grows line by line: what was coloured stays until there is a quarter more of it, and
+ * the lines since then are coloured by themselves.
+ */
+export function createGrowingHighlighter(): typeof highlightCodeToHtml {
+  let known = { code: '', lang: '', html: '' }
+  return (code, lang) => {
+    const continues = lang === known.lang && code.startsWith(known.code)
+    if (continues && known.code.length > LONG_CODE && code.length < known.code.length * GROWTH) {
+      return known.html + highlightCodeToHtml(code.slice(known.code.length), lang)
+    }
+    const html = highlightCodeToHtml(code, lang)
+    if (html !== undefined) known = { code: wholeLines(code), lang, html: wholeLines(html) }
+    return html
+  }
+}
+
+const wholeLines = (text: string) => text.slice(0, text.lastIndexOf('\n') + 1)
+
 function closeSpansAtLineBreaks(html: string): string {
   const open: string[] = []
   return html.replace(/<span[^>]*>|<\/span>|\n/g, (part) => {

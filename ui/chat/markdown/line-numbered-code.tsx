@@ -1,7 +1,7 @@
 import './line-numbered-code.css'
-import { memo, useMemo } from 'react'
+import { memo, useMemo, useState } from 'react'
 import { useTranslation } from '../../i18n'
-import { highlightCodeToHtml } from './highlight-code'
+import { createGrowingHighlighter } from './highlight-code'
 
 export const LineNumberedCode = memo(function LineNumberedCode({
   content,
@@ -13,7 +13,8 @@ export const LineNumberedCode = memo(function LineNumberedCode({
   onFirstLineClick?: () => void
 }) {
   const { t } = useTranslation()
-  const html = useMemo(() => highlightCodeToHtml(content, lang), [content, lang])
+  const [highlight] = useState(createGrowingHighlighter)
+  const html = useMemo(() => highlight(content, lang), [highlight, content, lang])
   const lines = (html ?? content).split('\n')
   const gutterWidth = `${String(lines.length).length}ch`
   return (

@@ -3,9 +3,9 @@ import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { build, type InlineConfig, mergeConfig } from 'vite'
+import { buildAgent } from './agent/build'
 import { packAgentResources } from './agent/pack'
-
-export const ROOT = fileURLToPath(new URL('..', import.meta.url)).replace(/[\\/]$/, '')
+import { BUILD_RECORD, PRACTICE_AGENT, ROOT } from './root'
 
 /** Packages with a part that is not JavaScript stay where npm put them. */
 const NATIVE = [/^node-pty/, /^@lydell\/node-pty/, /^@homebridge\/node-pty/]
@@ -91,16 +91,22 @@ async function buildPart(part: CodePart, dist: string): Promise<void> {
   await writeFile(join(outDir, 'package.json'), JSON.stringify(manifest))
 }
 
+async function buildResources(appDir: string): Promise<void> {
+  await Promise.all([
+    packAgentResources(join(appDir, 'resources')),
+    buildAgent(join(appDir, PRACTICE_AGENT)),
+  ])
+}
+
 export async function buildApplication(
   appDir = ROOT,
   wanted: Part[] = [...(Object.keys(parts) as CodePart[]), 'resources'],
 ): Promise<void> {
   const dist = join(appDir, 'dist')
   await mkdir(dist, { recursive: true })
+  await rm(join(dist, BUILD_RECORD), { force: true })
   await Promise.all(
-    wanted.map((part) =>
-      part === 'resources' ? packAgentResources(join(appDir, 'resources')) : buildPart(part, dist),
-    ),
+    wanted.map((part) => (part === 'resources' ? buildResources(appDir) : buildPart(part, dist))),
   )
 }
 

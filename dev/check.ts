@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { JsonTestResults } from 'vitest/reporters'
-import { ROOT } from './build'
+import { ROOT } from './root'
 
 interface Step {
   ok: boolean

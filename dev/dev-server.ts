@@ -1,4 +1,4 @@
-import { createServer, mergeConfig, type Plugin, type ViteDevServer } from 'vite'
+import { createServer, mergeConfig, type Plugin } from 'vite'
 import { pageConfig } from './build'
 
 /** Hot reload needs an inline script and a socket, which the page's policy rightly refuses. */
@@ -8,10 +8,11 @@ const withoutPolicy: Plugin = {
     html.replace(/<meta[^>]*http-equiv="Content-Security-Policy"[^>]*>/i, ''),
 }
 
-export async function startDevServer(): Promise<{ server: ViteDevServer; url: string }> {
+/** Serves the page with hot reload, and answers its address. */
+export async function startDevServer(): Promise<string> {
   const server = await createServer(
     mergeConfig(pageConfig, { server: { host: '127.0.0.1' }, plugins: [withoutPolicy] }),
   )
   await server.listen()
-  return { server, url: server.resolvedUrls!.local[0]! }
+  return server.resolvedUrls!.local[0]!
 }

@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { ROOT } from './build'
+import { ROOT } from './root'
 
 const PACKAGE = join(ROOT, 'node_modules', 'electron')
 const FAILURE = join(ROOT, 'node_modules', '.cache', 'electron-not-fetched')

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import type { AppSettings } from '../shared/types/settings'
+import { PRACTICE_AGENT } from './root'
 
 export interface LaunchOptions {
   /** The built application. */
@@ -40,12 +41,6 @@ export function createHome(): string {
   return mkdtempSync(join(tmpdir(), 'vell-corvane-'))
 }
 
-/** Loaded only where nobody brings an agent: it comes with the whole bundler. */
-async function practiceAgent(): Promise<string> {
-  const { vellAgent } = await import('./agent/testing')
-  return vellAgent()
-}
-
 async function debugAddress(profileDir: string, child: ChildProcess): Promise<string> {
   const file = join(profileDir, 'DevToolsActivePort')
   const end = Date.now() + START_TIMEOUT_MS
@@ -76,8 +71,8 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
   rmSync(join(dataDir, 'browser', 'DevToolsActivePort'), { force: true })
   const settingsFile = join(dataDir, 'settings.json')
   if (!existsSync(settingsFile)) {
-    const vellExecutablePath = options.settings?.vellExecutablePath ?? (await practiceAgent())
-    const settings = { language: 'en', ...options.settings, vellExecutablePath }
+    const vellExecutablePath = join(options.appDir, PRACTICE_AGENT)
+    const settings = { language: 'en', vellExecutablePath, ...options.settings }
     writeFileSync(settingsFile, JSON.stringify(settings))
   }
 
@@ -87,7 +82,8 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
     [join(options.appDir, 'dist', 'node_modules', 'electron', 'run.js'), options.appDir],
     {
       cwd: home,
-      stdio: ['ignore', 'pipe', 'pipe'],
+      // With the channel it ends when we do, however that happens.
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       env: {
         ...env,
         HOME: home,
@@ -102,7 +98,7 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
   )
   let output = ''
   for (const stream of [child.stdout, child.stderr]) {
-    stream.setEncoding('utf8').on('data', (text: string) => {
+    stream?.setEncoding('utf8').on('data', (text: string) => {
       output += text
     })
   }

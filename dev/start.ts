@@ -3,9 +3,9 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { canSandbox } from '../bin/sandbox.js'
-import { buildApplication, ROOT, watchApplication } from './build'
-import { startDevServer } from './dev-server'
 import { electronBinary } from './electron-binary'
+import { buildIfChanged } from './fresh-build'
+import { ROOT } from './root'
 import { findScreen } from './virtual-display'
 
 const args = process.argv.slice(2)
@@ -16,23 +16,31 @@ if (folder && !existsSync(folder)) {
   process.exit(1)
 }
 
+let running: ChildProcess | undefined
+let isEnding = false
+
+function stop(): void {
+  if (!running || isEnding) process.exit(0)
+  isEnding = true
+  running.kill()
+}
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
+
 const STAND_IN = join(ROOT, 'dist', 'node_modules', 'electron', 'run.js')
 
 const electron = electronBinary()
 const [command, ...switches] = electron
   ? [electron, ...(canSandbox(electron) ? [] : ['--no-sandbox'])]
   : [process.execPath, STAND_IN]
+if (!isDev) await buildIfChanged()
 const screen = await findScreen()
-const devServer = isDev ? await startDevServer() : undefined
+process.once('exit', screen.close)
 const env = {
   ...process.env,
   ...screen.env,
   ...(folder && { VELL_DESKTOP_WORKSPACE: resolve(folder) }),
-  ...(devServer && { VELL_DESKTOP_DEV_SERVER_URL: devServer.url }),
 }
-
-let running: ChildProcess | undefined
-let isEnding = false
 
 function start(): void {
   // The channel closes with us, however we end, and the stand-in takes that as the end.
@@ -42,7 +50,7 @@ function start(): void {
   })
   const child = running
   child.once('exit', (code) => {
-    if (child === running) void end(code ?? 1)
+    if (child === running) process.exit(code ?? 1)
   })
 }
 
@@ -57,26 +65,11 @@ async function restart(): Promise<void> {
   if (!isEnding) start()
 }
 
-async function end(code: number): Promise<void> {
-  isEnding = true
-  screen.close()
-  await devServer?.server.close()
-  process.exit(code)
-}
-
-function stop(): void {
-  if (!running || isEnding) process.exit(0)
-  isEnding = true
-  running.kill()
-}
-
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
-process.on('disconnect', stop)
-
-if (isDev) await watchApplication(() => void restart())
-else {
-  await buildApplication()
-  start()
-}
+if (isDev) {
+  const { startDevServer } = await import('./dev-server')
+  Object.assign(env, { VELL_DESKTOP_DEV_SERVER_URL: await startDevServer() })
+  const { watchApplication } = await import('./build')
+  await watchApplication(() => void restart())
+} else start()
 console.log(electron ? 'Vell-Corvane runs in Electron.' : 'Vell-Corvane runs over Chromium.')
 if (screen.note) console.log(screen.note)

@@ -3,10 +3,13 @@ import { once } from 'node:events'
 import type { Readable } from 'node:stream'
 import { hasDisplay } from '../shell/chromium'
 
-/** A screen that nobody sees, for a machine without one. It ends with its last window. */
+/** How long it waits for a next window, since hot reload closes one before it opens another. */
+const SECONDS_WITHOUT_WINDOW = '10'
+
+/** A screen that nobody sees, for a machine without one. It ends after its last window. */
 async function startVirtualDisplay(): Promise<{ display: string; process: ChildProcess } | null> {
-  const args = ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp', '-terminate']
-  const child = spawn('Xvfb', args, {
+  const screen = ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp']
+  const child = spawn('Xvfb', [...screen, '-terminate', SECONDS_WITHOUT_WINDOW], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     // Ctrl+C must not take the screen away from windows that are still closing.
     detached: true,

@@ -1,11 +1,12 @@
-import { buildApplication, ROOT } from '../build'
+import { buildIfChanged } from '../fresh-build'
 import { launch } from '../launch'
+import { ROOT } from '../root'
 import { atMost, type Figure, toKnow } from './support/figures'
 
 const REQUESTS = 2000
 
 export default async function measureBridge(): Promise<Figure[]> {
-  await buildApplication()
+  await buildIfChanged()
   const app = await launch({ appDir: ROOT })
   try {
     const { inTurn, atOnce } = await app.page.evaluate(async (count) => {

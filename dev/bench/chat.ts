@@ -1,8 +1,9 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { buildApplication, ROOT } from '../build'
+import { buildIfChanged } from '../fresh-build'
 import { createHome, launch } from '../launch'
+import { ROOT } from '../root'
 import { watchPage } from './support/chat-watch'
 import { atMost, type Figure, toKnow } from './support/figures'
 import { watchStore } from './support/store-watch'
@@ -101,7 +102,7 @@ const rowCount = (page: Page) =>
 const isStreaming = (page: Page) => page.evaluate(() => !window.chatWatch.isOver())
 
 export default async function measureChat(): Promise<Figure[]> {
-  await buildApplication()
+  await buildIfChanged()
   const home = createHome()
   const scriptFile = join(home, 'script.json')
   const go = join(home, 'go')

@@ -3,8 +3,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { launchChromium } from '../../shell/chromium'
-import { buildApplication, ROOT } from '../build'
+import { buildIfChanged } from '../fresh-build'
 import { createHome, launch } from '../launch'
+import { ROOT } from '../root'
 import { atMost, type Figure, toKnow } from './support/figures'
 
 /** What an empty window costs on this machine. */
@@ -52,7 +53,7 @@ async function openApplication(home: string): Promise<number> {
 }
 
 export default async function measureStart(): Promise<Figure[]> {
-  await buildApplication()
+  await buildIfChanged()
   const home = createHome()
   try {
     await openApplication(home)

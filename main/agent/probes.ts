@@ -70,13 +70,26 @@ function killGroup(pid: number): void {
   }
 }
 
+const ANSWER_TTL_MS = 5_000
+const answers = new Map<string, { at: number; output: string }>()
+
+/** One start searches several times over, and everything waits while shell and npm answer. */
+function captureOnce(command: string, args: string[], options: CaptureOptions): string | null {
+  const key = JSON.stringify([command, args, options])
+  const known = answers.get(key)
+  if (known && Math.abs(Date.now() - known.at) < ANSWER_TTL_MS) return known.output
+  const output = runCapture(command, args, options)
+  if (output !== null) answers.set(key, { at: Date.now(), output })
+  return output
+}
+
 export const RESOLUTION_DEPS: ResolutionProbes = {
   isWindows: process.platform === 'win32',
   env: process.env,
   exists: (path) => unlessInaccessible(() => !!statSync(path), false),
   isDirectory: (path) => unlessInaccessible(() => statSync(path).isDirectory(), false),
   listDir: (path) => unlessInaccessible(() => readdirSync(path), []),
-  capture: runCapture,
+  capture: captureOnce,
   // Asked each time: the data directory is fixed during start-up.
   get appInstallRoot() {
     return vellInstallRoot()

@@ -1,6 +1,6 @@
 import { createInstance } from 'i18next'
 import english from '../../locales/en'
-import type { TextKey } from './keys'
+import type { CatalogueTree, TextKey } from './keys'
 import { LANGUAGE_RESOURCES, NAMESPACE, PSEUDO_LANGUAGE, SOURCE_LANGUAGE } from './languages'
 import { pseudoLocalizeTree } from './pseudo'
 
@@ -11,6 +11,8 @@ export * from './languages'
 export type TextValues = Record<string, string | number>
 export type Translate = (key: TextKey, values?: TextValues) => string
 
+let pseudoCatalogue: CatalogueTree | undefined
+
 export const i18n = createInstance({
   lng: SOURCE_LANGUAGE,
   fallbackLng: SOURCE_LANGUAGE,
@@ -20,7 +22,13 @@ export const i18n = createInstance({
   nsSeparator: false,
   resources: {
     ...LANGUAGE_RESOURCES,
-    [PSEUDO_LANGUAGE]: { [NAMESPACE]: pseudoLocalizeTree(english) },
+    [PSEUDO_LANGUAGE]: {
+      // Only when it is spoken: every start would wait for thousands of texts.
+      get [NAMESPACE]() {
+        pseudoCatalogue ??= pseudoLocalizeTree(english)
+        return pseudoCatalogue
+      },
+    },
   },
   returnEmptyString: false,
   interpolation: { escapeValue: false },

@@ -51,11 +51,7 @@ export function createProject(files: Record<string, string> = {}, name = 'projec
 
 /** Starts the application for one test, which ends it in any case. */
 export async function openApp(options: AppOptions = {}): Promise<App> {
-  const launched = await launch({
-    ...options,
-    appDir: inject('appDir'),
-    settings: { vellExecutablePath: inject('agent'), ...options.settings },
-  })
+  const launched = await launch({ ...options, appDir: inject('appDir') })
   const { dataDir } = launched
   let closed: Promise<void> | undefined
 

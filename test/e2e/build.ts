@@ -2,22 +2,18 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestProject } from 'vitest/node'
-import { vellAgent } from '../../dev/agent/testing'
 import { buildSeparately } from '../../dev/build'
 
 declare module 'vitest' {
   interface ProvidedContext {
     /** The built application that all end-to-end tests run. */
     appDir: string
-    /** The practice agent. */
-    agent: string
   }
 }
 
 export default async function setup(project: TestProject): Promise<() => void> {
   const appDir = mkdtempSync(join(tmpdir(), 'vell-corvane-build-'))
-  const [agent] = await Promise.all([vellAgent(), buildSeparately(appDir)])
-  project.provide('agent', agent)
+  await buildSeparately(appDir)
   project.provide('appDir', appDir)
   return () => rmSync(appDir, { recursive: true, force: true })
 }

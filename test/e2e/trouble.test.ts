@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
+import { PRACTICE_AGENT } from '../../dev/root'
 import { eventually } from '../eventually'
 import { gone } from '../processes'
 import { createProject, openApp } from './app'
@@ -39,7 +40,7 @@ function chatOf(page: Page) {
 test('an agent that dies, vanishes or loses its folder costs no word, and comes back', async () => {
   const { home, folder } = createProject({}, 'garden')
   const agent = join(home, 'agent.js')
-  copyFileSync(inject('agent'), agent)
+  copyFileSync(join(inject('appDir'), PRACTICE_AGENT), agent)
   const { page } = await openApp({
     home,
     folder,

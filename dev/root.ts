@@ -1,0 +1,14 @@
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+/** The checkout. */
+export const ROOT = fileURLToPath(new URL('..', import.meta.url)).replace(/[\\/]$/, '')
+
+/** In the folder of what was built: the state of the sources it was built from. */
+export const BUILD_RECORD = '.sources'
+
+/**
+ * In a built application: the practice agent as one script. It is no module, and only below
+ * `node_modules` does Node not take it for one of ours.
+ */
+export const PRACTICE_AGENT = join('dist', 'node_modules', 'practice-agent', 'cli.js')

@@ -1,5 +1,5 @@
-import { composerWorkspaceId } from '../store/composer'
-import { isSessionOnItsWay, type QueuedPrompt } from '../store/queued-prompts'
+import { composerWorkspaceId } from '../store/prompts/composer'
+import { isSessionOnItsWay, type QueuedPrompt } from '../store/prompts/queued'
 import './composer.css'
 import { Paperclip } from 'lucide-react'
 import { type ClipboardEvent, type KeyboardEvent, useRef } from 'react'

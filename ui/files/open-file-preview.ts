@@ -1,5 +1,5 @@
 import { useAppStore } from '../store'
-import { sidePanelHidesPreview } from '../store/views'
+import { sidePanelHidesPreview } from '../store/views/views'
 
 const IMAGE_PATH = /\.(png|jpe?g|gif|webp|avif|bmp|ico|svg)$/i
 

@@ -3,7 +3,7 @@ import type { ShortcutAction } from '../../shared/types/settings'
 import { type TextKey, type Translate, t } from '../i18n'
 import { selectAgentLabel } from '../status/labels'
 import { useAppStore } from '../store'
-import { sessionTabToClose } from '../store/session-tabs'
+import { sessionTabToClose } from '../store/sessions/tabs'
 import type { AppStore } from '../store/store'
 import {
   goToProject,

@@ -2,7 +2,7 @@ import { SHORTCUT_ACTIONS, shortcutProblem } from '../../shared/shortcuts'
 import type { KeyboardShortcuts, ShortcutAction } from '../../shared/types/settings'
 import { type KeyPress, matchesShortcut } from '../shortcuts'
 import { useAppStore } from '../store'
-import { settingOf } from '../store/setting'
+import { settingOf } from '../store/settings/setting'
 import type { AppStore } from '../store/store'
 import { findAction, isAvailable, runAction } from './actions'
 

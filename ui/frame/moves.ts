@@ -1,9 +1,9 @@
 import { useAppStore } from '../store'
-import { projectTabs } from '../store/project-tabs'
-import { adjacentTabIndex, sessionTabs } from '../store/session-tabs'
+import { isGlobalWorkflowOpen } from '../store/agent/workflows'
+import { adjacentTabIndex, sessionTabs } from '../store/sessions/tabs'
 import type { AppStore } from '../store/store'
-import { isChatVisible } from '../store/visibility'
-import { isGlobalWorkflowOpen } from '../store/workflows'
+import { isChatVisible } from '../store/views/visibility'
+import { projectTabs } from '../store/workspaces/project-tabs'
 
 type Direction = 'next' | 'previous'
 

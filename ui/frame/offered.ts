@@ -1,5 +1,5 @@
 import type { CHAT_PANES } from '../chat/panel/panes'
-import type { View } from '../store/views'
+import type { View } from '../store/views/views'
 import type { PageDialog } from './page-dialogs'
 
 export type Place =

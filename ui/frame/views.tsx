@@ -3,7 +3,7 @@ import { ChatPanel } from '../chat/panel/chat-panel'
 import { HomeScreen } from '../home/home-screen'
 import { NotesPanel } from '../notes/notes-panel'
 import { SessionPanel } from '../sessions/session-panel'
-import type { View } from '../store/views'
+import type { View } from '../store/views/views'
 import { Timeline } from '../timeline/timeline'
 
 /** The panel of each view. Ways into a view are offered once its panel is here. */

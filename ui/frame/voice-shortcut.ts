@@ -1,6 +1,6 @@
 import { releasesShortcut } from '../shortcuts'
 import { useAppStore } from '../store'
-import { settingOf } from '../store/setting'
+import { settingOf } from '../store/settings/setting'
 
 /** The push-to-talk keys went down or up, or the key that works in every application was pressed. */
 export type VoiceShortcutCommand = 'hold' | 'release' | 'toggle'

@@ -2,7 +2,7 @@ import { useEffect, useId, useRef, useState } from 'react'
 import type { NoteInput } from '../../shared/types/sessions'
 import { useTranslation } from '../i18n'
 import { formatIpcError } from '../store/failures'
-import type { NoteDraft } from '../store/notes'
+import type { NoteDraft } from '../store/views/notes'
 import { GLOBAL_SCOPE, parseTags } from './find-notes'
 
 /** Where a new note is written, or one is changed. */

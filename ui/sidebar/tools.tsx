@@ -3,8 +3,8 @@ import type { ComponentType } from 'react'
 import { isOffered } from '../frame/offered'
 import { type TextKey, useTranslation } from '../i18n'
 import { useAppStore } from '../store'
-import type { View } from '../store/views'
-import { useGlobalWorkflowOpen } from '../store/visibility'
+import type { View } from '../store/views/views'
+import { useGlobalWorkflowOpen } from '../store/views/visibility'
 import { SidebarItem } from './sidebar-item'
 
 export interface Tool {

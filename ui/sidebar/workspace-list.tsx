@@ -4,7 +4,7 @@ import { IconButton } from '../controls/icon-button'
 import { StatusDot } from '../controls/status-dot'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
-import { formatPromptsWaiting } from '../store/agent-ui'
+import { formatPromptsWaiting } from '../store/agent/dialogs'
 import { workspaceActivityIndicator } from './background-activity'
 
 export function WorkspaceList({

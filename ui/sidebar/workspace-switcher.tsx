@@ -7,7 +7,7 @@ import { StatusDot } from '../controls/status-dot'
 import { usePopover } from '../controls/use-popover'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
-import { countPromptsWaitingElsewhere } from '../store/agent-ui'
+import { countPromptsWaitingElsewhere } from '../store/agent/dialogs'
 import { summarizeBackgroundActivity } from './background-activity'
 import { WorkspaceList } from './workspace-list'
 

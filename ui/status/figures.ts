@@ -1,4 +1,4 @@
-import type { SessionStats } from '../store/session'
+import type { SessionStats } from '../store/sessions/shown-session'
 
 type ContextUsage = NonNullable<SessionStats['contextUsage']>
 

@@ -1,9 +1,9 @@
 import type { StoreApi } from 'zustand'
-import { isSessionOnItsWay } from './queued-prompts'
-import { startWithQueued } from './send-queue'
+import { backfillStreamingText } from './chat/streamed-text'
+import { noteTurnStart } from './chat/turn-activity'
+import { isSessionOnItsWay } from './prompts/queued'
+import { startWithQueued } from './prompts/send-queue'
 import type { AppStore } from './store'
-import { backfillStreamingText } from './streamed-text'
-import { noteTurnStart } from './turn-activity'
 
 /** What follows from a change of state, wherever it was made. */
 export function watchStore(

@@ -5,7 +5,7 @@ import { useTranslation } from '../i18n'
 import { getSessionTitle } from '../sessions/labels'
 import { SessionRuntimeIndicator } from '../sessions/runtime-indicator'
 import { useAppStore } from '../store'
-import { sessionTabs } from '../store/session-tabs'
+import { sessionTabs } from '../store/sessions/tabs'
 import { Tab } from './tab'
 import { TabStrip } from './tab-strip'
 

@@ -1,8 +1,8 @@
 import { Settings, Users } from 'lucide-react'
 import { type TextKey, useTranslation } from '../i18n'
 import { useAppStore } from '../store'
-import type { View } from '../store/views'
-import { useGlobalWorkflowOpen } from '../store/visibility'
+import type { View } from '../store/views/views'
+import { useGlobalWorkflowOpen } from '../store/views/visibility'
 import { Tab } from './tab'
 
 const TOOL_LABELS: Partial<Record<View, TextKey>> = {

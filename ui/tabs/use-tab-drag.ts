@@ -1,6 +1,6 @@
 import { type DragEvent, useState } from 'react'
 import { useAppStore } from '../store'
-import type { TabPlacement } from '../store/project-tabs'
+import type { TabPlacement } from '../store/workspaces/project-tabs'
 
 const PROJECT_TAB_DRAG_TYPE = 'application/x-vell-desktop-project-tab'
 

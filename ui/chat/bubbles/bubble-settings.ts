@@ -1,4 +1,4 @@
-import { settingOf } from '../../store/setting'
+import { settingOf } from '../../store/settings/setting'
 import { sharedSelector } from '../../store/shared-selector'
 
 export const useShowThinking = sharedSelector((state) => settingOf(state, 'showThinking'))

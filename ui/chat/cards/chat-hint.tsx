@@ -3,7 +3,7 @@ import { Info } from 'lucide-react'
 import { useEffect } from 'react'
 import { type TextKey, useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import type { ChatHint as Hint } from '../../store/chat'
+import type { ChatHint as Hint } from '../../store/chat/messages'
 
 const CHAT_HINT_TIMEOUT_MS = 4000
 const CHAT_HINT_LABEL_KEYS = {

@@ -1,6 +1,6 @@
 import { type RefCallback, useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { useFrameState } from '../../store/frame-state'
-import { settingOf } from '../../store/setting'
+import { settingOf } from '../../store/settings/setting'
 import type { ChatMessage } from '../types'
 import {
   AT_BOTTOM_THRESHOLD,

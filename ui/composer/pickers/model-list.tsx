@@ -13,7 +13,7 @@ import {
 } from '../../models/thinking-levels'
 import { isImeComposing } from '../../shortcuts'
 import { useAppStore } from '../../store'
-import type { AvailableModel } from '../../store/agent-settings'
+import type { AvailableModel } from '../../store/agent/settings'
 
 const isSameModel = (a: AgentModelRef | null | undefined, b: AgentModelRef | null | undefined) =>
   Boolean(a && b && a.id === b.id && a.provider === b.provider)

@@ -8,7 +8,7 @@ import { readModelRecency, recordModelUse } from '../../models/model-recency'
 import { formatShortcut } from '../../shortcuts'
 import { selectAgentLabel } from '../../status/labels'
 import { useAppStore } from '../../store'
-import type { AvailableModel } from '../../store/agent-settings'
+import type { AvailableModel } from '../../store/agent/settings'
 import type { AppStore } from '../../store/store'
 import { ModelList } from './model-list'
 

@@ -2,7 +2,7 @@ import { baseName } from '../../../shared/paths'
 import type { Workspace } from '../../../shared/types/workspace'
 import { t } from '../../i18n'
 import { useAppStore } from '../../store'
-import { workspaceOn } from '../../store/workspaces'
+import { workspaceOn } from '../../store/workspaces/workspaces'
 
 /** The name that the workspace on the home directory has in every language. */
 const HOME_WORKSPACE_NAME = 'Home'

@@ -1,4 +1,4 @@
-import type { QueuedPrompt } from '../../store/queued-prompts'
+import type { QueuedPrompt } from '../../store/prompts/queued'
 import './send-queue-list.css'
 import { ListOrdered, Paperclip, Pencil, SendHorizontal, X } from 'lucide-react'
 import { IconButton } from '../../controls/icon-button'

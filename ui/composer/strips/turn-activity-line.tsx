@@ -3,7 +3,7 @@ import { LoaderCircle, Square, TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { turnActivityTimes } from '../../store/turn-activity'
+import { turnActivityTimes } from '../../store/chat/turn-activity'
 import { formatSubagentDuration, wholeSeconds } from '../../subagents/format'
 import { turnActivity } from './turn-activity'
 

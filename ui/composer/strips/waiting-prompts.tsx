@@ -1,7 +1,7 @@
 import { useShallow } from 'zustand/react/shallow'
 import { useAppStore } from '../../store'
-import { composerWorkspaceId } from '../../store/composer'
-import { isForShownSession, type QueuedPrompt } from '../../store/queued-prompts'
+import { composerWorkspaceId } from '../../store/prompts/composer'
+import { isForShownSession, type QueuedPrompt } from '../../store/prompts/queued'
 import { SendQueueList } from './send-queue-list'
 
 const NO_QUEUED_PROMPTS: QueuedPrompt[] = []

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect } from 'react'
 import { useAppStore } from '../../store'
-import { useChatVisible } from '../../store/visibility'
+import { useChatVisible } from '../../store/views/visibility'
 
 /** Gives the field the focus when it is asked for, as soon as the field can be seen. */
 export function useFocusRequests(field: RefObject<HTMLTextAreaElement | null>): void {

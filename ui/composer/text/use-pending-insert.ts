@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import { useAppStore } from '../../store'
-import type { PendingInsert } from '../../store/composer'
-import { useChatVisible } from '../../store/visibility'
+import type { PendingInsert } from '../../store/prompts/composer'
+import { useChatVisible } from '../../store/views/visibility'
 import { typeText } from './edit-field'
 
 /** Takes the text that other views hand over, once the field can be seen. */

@@ -5,7 +5,7 @@ import type { AttachmentContent } from '../../../shared/types/files'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import type { PreviewTarget } from '../../store/preview'
+import type { PreviewTarget } from '../../store/views/preview'
 import { type PreviewLoadError, toPreviewLoadError } from './preview-error'
 import { closePreview, PreviewErrorText, PreviewLoading } from './preview-state'
 

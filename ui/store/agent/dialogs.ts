@@ -1,0 +1,102 @@
+import type {
+  AskUserRequest,
+  ExtensionUiRequest,
+  PendingPromptCounts,
+} from '../../../shared/types/agent'
+import type { WorkspaceActivityMap } from '../../../shared/types/workspace'
+import { t } from '../../i18n'
+import { inBackground } from '../failures'
+import type { Slice } from '../store'
+
+/** What agents and their extensions ask and tell the user. */
+export interface AgentUiSlice {
+  /** The dialog that holds up its agent until it is answered. */
+  extensionUiRequest: ExtensionUiRequest | null
+  extensionNotify: ExtensionUiRequest | null
+  extensionStatuses: Record<string, string>
+  pendingPromptCounts: PendingPromptCounts
+  workspaceActivity: WorkspaceActivityMap
+  /** Oldest first. */
+  askUserRequests: AskUserRequest[]
+  respondExtensionUi: (id: string, response: { value?: unknown; confirmed?: boolean }) => void
+  dismissExtensionUi: () => void
+  dismissExtensionNotify: () => void
+  handlePendingPromptCounts: (counts: PendingPromptCounts) => void
+  handleWorkspaceActivity: (activity: WorkspaceActivityMap) => void
+  /** At start: what main has held back for us, shown again. */
+  recoverPendingPrompts: () => Promise<void>
+  setAskUserRequests: (requests: AskUserRequest[]) => void
+  answerAskUser: (id: string, selected: string[], other: string | null) => Promise<void>
+  dismissAskUser: (id: string) => Promise<void>
+}
+
+export const createAgentUiSlice: Slice<AgentUiSlice> = (set, get) => ({
+  extensionUiRequest: null,
+  extensionNotify: null,
+  extensionStatuses: {},
+  pendingPromptCounts: {},
+  workspaceActivity: {},
+  askUserRequests: [],
+  respondExtensionUi: (id, { value, confirmed }) => {
+    const shown = get().extensionUiRequest
+    if (shown?.id !== id) return
+    answerDialog(shown, value == null ? '' : String(value), confirmed === true)
+    set({ extensionUiRequest: null })
+  },
+  dismissExtensionUi: () => {
+    const shown = get().extensionUiRequest
+    if (shown) answerDialog(shown, '', false)
+    set({ extensionUiRequest: null })
+  },
+  dismissExtensionNotify: () => {
+    const shown = get().extensionNotify
+    if (shown) inBackground(window.vellDesktop.ui.respondInput(shown.id, ''))
+    set({ extensionNotify: null })
+  },
+  handlePendingPromptCounts: (pendingPromptCounts) => set({ pendingPromptCounts }),
+  handleWorkspaceActivity: (workspaceActivity) => set({ workspaceActivity }),
+  recoverPendingPrompts: async () => {
+    const { ui, workspace } = window.vellDesktop
+    try {
+      get().handleWorkspaceActivity(await workspace.getActivity())
+    } catch {
+      // The next push brings the whole map.
+    }
+    try {
+      get().handlePendingPromptCounts(await ui.getPendingPrompts())
+      const active = await workspace.getActive()
+      if (active) await ui.flushPendingPrompts(active.id)
+    } catch {
+      // A held dialog is shown again with the next change of session or workspace.
+    }
+  },
+  setAskUserRequests: (askUserRequests) => set({ askUserRequests }),
+  answerAskUser: async (id, selected, other) => {
+    await window.vellDesktop.askUser.answer({ id, selected, other })
+    set(({ askUserRequests }) => ({
+      askUserRequests: askUserRequests.filter((request) => request.id !== id),
+    }))
+  },
+  dismissAskUser: async (id) => {
+    const { requests } = await window.vellDesktop.askUser.dismiss(id)
+    set({ askUserRequests: requests })
+  },
+})
+
+function answerDialog({ id, method }: ExtensionUiRequest, value: string, confirmed: boolean): void {
+  const { ui } = window.vellDesktop
+  inBackground(method === 'confirm' ? ui.respondConfirm(id, confirmed) : ui.respondInput(id, value))
+}
+
+export function countPromptsWaitingElsewhere(
+  counts: PendingPromptCounts,
+  activeWorkspaceId: string | undefined,
+): number {
+  return Object.entries(counts)
+    .filter(([workspaceId]) => workspaceId !== activeWorkspaceId)
+    .reduce((total, [, count]) => total + count, 0)
+}
+
+export function formatPromptsWaiting(count: number): string {
+  return t('store.promptsWaiting', { count })
+}

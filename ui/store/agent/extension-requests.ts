@@ -1,0 +1,55 @@
+import type { ExtensionUiRequest } from '../../../shared/types/agent'
+import {
+  replaceVellAsyncRuns,
+  tasksFromVellAsyncWidget,
+  VELL_ASYNC_WIDGET_KEY,
+} from '../../subagents/async-runs'
+import { inBackground } from '../failures'
+import type { SetStore } from '../store'
+
+/** What an agent's extension asks of the interface. */
+export function handleExtensionRequest(set: SetStore, request: ExtensionUiRequest): void {
+  switch (request.method) {
+    case 'open_url': {
+      const url = request.launchUrl || request.url
+      if (url) inBackground(window.vellDesktop.system.openExternal(url))
+      break
+    }
+    case 'cancel':
+      set(({ extensionUiRequest }) =>
+        extensionUiRequest?.id === request.targetId ? { extensionUiRequest: null } : {},
+      )
+      break
+    case 'setWidget': {
+      const snapshot =
+        request.widgetKey === VELL_ASYNC_WIDGET_KEY && tasksFromVellAsyncWidget(request.widgetLines)
+      if (snapshot) {
+        set(({ subagentTasks }) => ({
+          subagentTasks: replaceVellAsyncRuns(subagentTasks, snapshot),
+        }))
+      }
+      break
+    }
+    case 'setStatus':
+      set(({ extensionStatuses }) => ({
+        extensionStatuses: withStatus(extensionStatuses, request.statusKey, request.statusText),
+      }))
+      break
+    case 'notify':
+      set({ extensionNotify: request })
+      break
+    case 'select':
+    case 'confirm':
+    case 'input':
+    case 'editor':
+      set({ extensionUiRequest: request })
+      break
+  }
+}
+
+function withStatus(statuses: Record<string, string>, key = 'default', text?: string) {
+  if (text) return { ...statuses, [key]: text }
+  if (!(key in statuses)) return statuses
+  const { [key]: _removed, ...rest } = statuses
+  return rest
+}

@@ -1,0 +1,169 @@
+import type {
+  AgentEngineKind,
+  AgentInstallInfo,
+  VellStartOptions,
+  VellStartupPhase,
+  VellStatus,
+} from '../../../shared/types/agent'
+import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
+import { messageOf } from '../../../shared/values'
+import { whileInWorkspace } from '../sessions/navigation'
+import { isSwitchRequested, requestSwitch } from '../sessions/switch'
+import type { AppStore, Slice } from '../store'
+
+/** The agent process of the shown session. */
+export interface AgentSlice {
+  vellStatus: VellStatus['status']
+  vellStartupPhase: VellStartupPhase | null
+  vellPid: number | null
+  vellError: string | null
+  vellEngine: AgentEngineKind
+  agentInstallInfo: AgentInstallInfo | null
+  /** The last session tab was closed: no agent starts until the user enters a session again. */
+  newSessionStartSuppressed: boolean
+  startVell: (options?: VellStartOptions) => Promise<void>
+  stopVell: () => Promise<void>
+  restartVell: (options?: VellStartOptions) => Promise<void>
+  /** True when the active workspace's last session was reopened. */
+  openLastSession: () => Promise<boolean>
+  ensureNewSessionStarted: () => void
+  loadAgentInstallInfo: () => Promise<void>
+}
+
+let pendingStart: { workspaceId: string | null; run: Promise<void> } | null = null
+let pendingOpen: Promise<boolean> | null = null
+
+export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
+  const fail = (error: unknown) =>
+    set({ vellStatus: 'error', vellStartupPhase: null, vellError: messageOf(error) })
+
+  const refreshSession = async (isCurrent: () => boolean) => {
+    const { refreshSessionState, refreshSessionStats, refreshSessionList } = get()
+    for (const refresh of [refreshSessionState, refreshSessionStats, refreshSessionList]) {
+      if (!isCurrent()) return
+      await refresh()
+    }
+  }
+
+  const start = async (workspaceId: string | null, options?: VellStartOptions) => {
+    // The last session may bring its own agent.
+    if (pendingOpen) await pendingOpen
+    if ((get().activeWorkspace?.id ?? null) !== workspaceId) return
+    if (get().vellStatus === 'running') return
+    const isCurrent = whileInWorkspace(get)
+    try {
+      const status = await window.vellDesktop.vell.start({ continueSession: false, ...options })
+      if (!isCurrent()) return
+      set(agentOfStatus(status))
+      if (status.status !== 'running') return
+      await refreshSession(isCurrent)
+      if (isCurrent()) await get().maybeWarnWorkspacePermissionRules()
+    } catch (error) {
+      if (isCurrent()) fail(error)
+    }
+  }
+
+  const openLast = async (folder: string) => {
+    const isCurrent = whileInWorkspace(get)
+    set({ sessionLoading: true })
+    const file = await window.vellDesktop.session.resumeTarget(folder).catch(() => null)
+    if (!isCurrent() || isSwitchRequested()) return false
+    if (!file) {
+      set({ sessionLoading: false })
+      return false
+    }
+    // Also behind the home screen, which stays in front.
+    await requestSwitch(set, get, file, folder, { keepView: true })
+    return true
+  }
+
+  return {
+    vellStatus: 'stopped',
+    vellStartupPhase: null,
+    vellPid: null,
+    vellError: null,
+    vellEngine: 'vell',
+    agentInstallInfo: null,
+    newSessionStartSuppressed: false,
+    startVell: async (options) => {
+      const workspaceId = get().activeWorkspace?.id ?? null
+      if (pendingStart?.workspaceId !== workspaceId || !pendingStart) {
+        const run = start(workspaceId, options).finally(() => {
+          if (pendingStart?.run === run) pendingStart = null
+        })
+        pendingStart = { workspaceId, run }
+      }
+      await pendingStart.run
+    },
+    stopVell: async () => {
+      const isCurrent = whileInWorkspace(get)
+      try {
+        const status = await window.vellDesktop.vell.stop()
+        if (isCurrent()) set(agentOfStatus(status))
+      } catch (error) {
+        if (isCurrent()) fail(error)
+      }
+    },
+    restartVell: async (options) => {
+      const isCurrent = whileInWorkspace(get)
+      try {
+        const status = await window.vellDesktop.vell.restart(options)
+        if (!isCurrent()) return
+        set(agentOfStatus(status))
+        if (status.status === 'running') await refreshSession(isCurrent)
+      } catch (error) {
+        if (isCurrent()) fail(error)
+      }
+    },
+    openLastSession: async () => {
+      const folder = get().activeWorkspace?.path
+      if (!folder) return false
+      const open = openLast(folder).finally(() => {
+        if (pendingOpen === open) pendingOpen = null
+      })
+      pendingOpen = open
+      return open
+    },
+    ensureNewSessionStarted: () => {
+      if (newSessionViewWorkspaceId(get())) void get().startVell()
+    },
+    loadAgentInstallInfo: async () => {
+      try {
+        set({ agentInstallInfo: await window.vellDesktop.vell.agentInfo() })
+      } catch {
+        // The last report stays: a failed look doesn't mean that the agent is gone.
+      }
+    },
+  }
+}
+
+function agentOfStatus(status: VellStatus) {
+  return {
+    vellStatus: status.status,
+    vellStartupPhase: status.startupPhase ?? null,
+    vellPid: status.pid,
+    vellError: status.error,
+    vellEngine: status.engine ?? ('vell' as const),
+  }
+}
+
+/** The workspace whose empty new-session view may start an agent by itself. */
+export function newSessionViewWorkspaceId(state: AppStore): string | null {
+  const isIdleNewSession =
+    state.vellStatus === 'stopped' &&
+    !state.sessionLoading &&
+    !state.sessionState &&
+    state.messages.length === 0 &&
+    !state.newSessionStartSuppressed
+  return isIdleNewSession ? (state.activeWorkspace?.id ?? null) : null
+}
+
+export function workspaceHasLiveVell(
+  runtimes: Record<string, SessionRuntimeInfo>,
+  workspaceId: string,
+): boolean {
+  return Object.values(runtimes).some(
+    (runtime) =>
+      runtime.workspaceId === workspaceId && runtime.active && runtime.status === 'running',
+  )
+}

@@ -1,0 +1,142 @@
+import type { AgentModelRef } from '../../../shared/types/agent'
+import type { PermissionMode } from '../../../shared/types/permissions'
+import { isRecord, messageOf } from '../../../shared/values'
+import { t } from '../../i18n'
+import { addNotice } from '../chat/messages'
+import { expectSuccess } from '../failures'
+import { whileInWorkspace } from '../sessions/navigation'
+import type { Slice } from '../store'
+
+export interface SlashCommand {
+  name: string
+  description: string
+  source: string
+}
+
+export type AvailableModel = AgentModelRef & {
+  name?: string
+  thinking?: { efforts?: unknown }
+  [field: string]: unknown
+}
+
+/** How the agent works: its model, thinking level, permission mode and commands. */
+export interface AgentSettingsSlice {
+  commands: SlashCommand[]
+  setModel: (provider: string, modelId: string) => Promise<void>
+  saveDefaultModel: (provider: string, modelId: string) => Promise<void>
+  cycleModel: () => Promise<void>
+  listModels: () => Promise<AvailableModel[]>
+  setThinkingLevel: (level: string) => Promise<void>
+  cycleThinkingLevel: () => Promise<void>
+  compactContext: () => Promise<void>
+  setPermissionMode: (mode: PermissionMode) => Promise<void>
+  loadCommands: () => Promise<void>
+}
+
+export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) => {
+  const saveThinkingLevel = async (defaultThinkingLevel: string) => {
+    try {
+      await get().saveSettings({ defaultThinkingLevel })
+    } catch {
+      // The agent has the level all the same.
+    }
+    await get().refreshSessionState()
+  }
+
+  return {
+    commands: [],
+    setModel: async (provider, modelId) => {
+      try {
+        if (get().vellStatus !== 'running') {
+          await get().saveDefaultModel(provider, modelId)
+          return
+        }
+        expectSuccess(await window.vellDesktop.model.set(provider, modelId))
+      } catch (error) {
+        addNotice(get, t('store.messages.modelError', { detail: messageOf(error) }))
+        return
+      }
+      try {
+        await get().saveDefaultModel(provider, modelId)
+      } catch {
+        // The agent has the model all the same.
+      }
+      set({ composerFocusRequested: true })
+      void get().refreshSessionState()
+    },
+    saveDefaultModel: (defaultProvider, defaultModel) =>
+      get().saveSettings({ defaultProvider, defaultModel }),
+    cycleModel: async () => {
+      try {
+        expectSuccess(await window.vellDesktop.model.cycle())
+        await get().refreshSessionState()
+      } catch {
+        // The agent keeps its model, and the composer shows which.
+      }
+    },
+    listModels: async () => {
+      const isCurrent = whileInWorkspace(get)
+      if (get().vellStatus !== 'running') await get().startVell()
+      if (isCurrent() && get().vellStatus === 'running') {
+        const reply = await window.vellDesktop.model.listAvailable().catch(() => null)
+        const models = reply?.success ? reply.data?.models : undefined
+        if (isCurrent() && Array.isArray(models)) return models
+      }
+      throw new Error(t('models.selector.loadFailed'))
+    },
+    setThinkingLevel: async (level) => {
+      try {
+        expectSuccess(await window.vellDesktop.thinking.setLevel(level))
+        await saveThinkingLevel(level)
+      } catch {
+        // The agent keeps its level, and the composer shows which.
+      }
+    },
+    cycleThinkingLevel: async () => {
+      try {
+        expectSuccess(await window.vellDesktop.thinking.cycleLevel())
+        const state = await window.vellDesktop.session.getState()
+        const level = state?.success ? state.data?.thinkingLevel : undefined
+        if (level) await saveThinkingLevel(level)
+      } catch {
+        // The agent keeps its level, and the composer shows which.
+      }
+    },
+    compactContext: async () => {
+      try {
+        await window.vellDesktop.session.compact()
+        void get().refreshSessionState()
+        void get().refreshSessionStats()
+      } catch {
+        // The agent's own events tell how the compaction went.
+      }
+    },
+    setPermissionMode: async (permissionMode) => {
+      if (!(await get().confirmSessionChange('permissionMode'))) return
+      const isSameMode = get().settings?.permissionMode === permissionMode
+      await get().saveSettings({ permissionMode })
+      // Main restarts the idle agents whose mode has changed, but it lets a turn come to its end.
+      const { isStreaming, vellStatus, restartVell } = get()
+      if (vellStatus === 'running' && (isStreaming || isSameMode)) await restartVell()
+    },
+    loadCommands: async () => {
+      try {
+        set({ commands: normalizeVellCommands(await window.vellDesktop.vellCommands.list()) })
+      } catch {
+        set({ commands: [] })
+      }
+    },
+  }
+}
+
+export function normalizeVellCommands(raw: unknown): SlashCommand[] {
+  if (!Array.isArray(raw)) return []
+  return raw
+    .filter(isRecord)
+    .map(({ name, description, source }) => ({
+      name: String(name ?? ''),
+      description: String(description ?? ''),
+      source: typeof source === 'string' ? source : 'extension',
+    }))
+    .filter(({ name }) => name !== '')
+}

@@ -1,0 +1,118 @@
+import type {
+  TeamActiveReport,
+  TeamChain,
+  TeamChainTask,
+  TeamPackageActionResult,
+  TeamPackageStatus,
+  TeamRole,
+  TeamSquad,
+} from '../../../shared/types/teams'
+import type { Slice } from '../store'
+
+interface TeamTranscriptSelection {
+  runtimeId: string
+  memberName: string
+  roleName: string
+  /** Of the member's task in the chain; empty when it has none. */
+  taskId: string
+  subject: string
+  status: TeamChainTask['status']
+}
+
+type TeamTab = 'dashboard' | 'config' | 'roles'
+
+/** A role being edited, with the text of its prompt file. */
+type TeamRoleDraft = { role: TeamRole; prompt: string }
+
+export interface TeamsSlice {
+  /** By the runtime id of the session that leads the team. */
+  activeTeams: TeamActiveReport
+  teamTranscriptSelection: TeamTranscriptSelection | null
+  teamTab: TeamTab
+  teamDashboardSquadId: string | null
+  teamRoleDraft: TeamRoleDraft | null
+  teamSquadDraft: TeamSquad | null
+  teamTasksOpen: boolean
+  teamPackageStatus: TeamPackageStatus | null
+  teamPackageDismissedVersion: string | null
+  setActiveTeams: (teams: TeamActiveReport) => void
+  openTeamTranscript: (selection: TeamTranscriptSelection) => Promise<void>
+  setTeamTab: (tab: TeamTab) => void
+  setTeamDashboardSquadId: (squadId: string | null) => void
+  setTeamRoleDraft: (draft: TeamRoleDraft | null) => void
+  setTeamSquadDraft: (draft: TeamSquad | null) => void
+  toggleTeamTasks: () => Promise<void>
+  setTeamPackageStatus: (status: TeamPackageStatus) => void
+  refreshTeamPackageStatus: () => Promise<void>
+  checkTeamPackageUpdate: () => Promise<void>
+  installTeamPackage: () => Promise<TeamPackageActionResult>
+  upgradeTeamPackage: () => Promise<TeamPackageActionResult>
+  dismissTeamPackageUpdate: () => void
+}
+
+export const createTeamsSlice: Slice<TeamsSlice> = (set, get) => {
+  const keepStatus = async (status: Promise<TeamPackageStatus>) => {
+    try {
+      set({ teamPackageStatus: await status })
+    } catch {
+      // What was known before stays shown.
+    }
+  }
+  const changePackage = async (change: Promise<TeamPackageActionResult>) => {
+    const result = await change
+    set({ teamPackageStatus: result.status })
+    return result
+  }
+
+  return {
+    activeTeams: {},
+    teamTranscriptSelection: null,
+    teamTab: 'dashboard',
+    teamDashboardSquadId: null,
+    teamRoleDraft: null,
+    teamSquadDraft: null,
+    teamTasksOpen: false,
+    teamPackageStatus: null,
+    teamPackageDismissedVersion: null,
+    setActiveTeams: (activeTeams) => set({ activeTeams }),
+    openTeamTranscript: async (selection) => {
+      if (await get().setChatSidePanel('team')) set({ teamTranscriptSelection: selection })
+    },
+    setTeamTab: (teamTab) => set({ teamTab }),
+    setTeamDashboardSquadId: (teamDashboardSquadId) => set({ teamDashboardSquadId }),
+    setTeamRoleDraft: (teamRoleDraft) => set({ teamRoleDraft }),
+    setTeamSquadDraft: (teamSquadDraft) => set({ teamSquadDraft }),
+    toggleTeamTasks: async () => {
+      const { teamTasksOpen, activeSessionRuntimeId: runtimeId, activeTeams, showChatHint } = get()
+      if (teamTasksOpen) {
+        set({ teamTasksOpen: false })
+        return
+      }
+      if (!runtimeId) {
+        showChatHint('noTeamTasks')
+        return
+      }
+      const hasTasks =
+        hasStages(activeTeams[runtimeId]) ||
+        (await window.vellDesktop.teamActive
+          .getSessionTasks(runtimeId)
+          .then(hasStages, () => false))
+      if (get().activeSessionRuntimeId !== runtimeId) return
+      if (hasTasks) set({ chatHint: null, teamTasksOpen: true })
+      else showChatHint('noTeamTasks')
+    },
+    setTeamPackageStatus: (teamPackageStatus) => set({ teamPackageStatus }),
+    refreshTeamPackageStatus: () => keepStatus(window.vellDesktop.team.packageStatus()),
+    checkTeamPackageUpdate: () => keepStatus(window.vellDesktop.team.checkPackageUpdate()),
+    installTeamPackage: () => changePackage(window.vellDesktop.team.installPackage()),
+    upgradeTeamPackage: () => changePackage(window.vellDesktop.team.upgradePackage()),
+    dismissTeamPackageUpdate: () =>
+      set(({ teamPackageStatus }) => ({
+        teamPackageDismissedVersion: teamPackageStatus?.latestVersion ?? null,
+      })),
+  }
+}
+
+function hasStages(team: { chain: TeamChain | null } | undefined): boolean {
+  return Boolean(team?.chain?.tasks.length)
+}

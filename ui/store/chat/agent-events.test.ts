@@ -1,0 +1,223 @@
+import { describe, expect, test } from 'vitest'
+import type { AgentEvent } from '../../../shared/types/agent'
+import { eventually } from '../../../test/eventually'
+import { assistant, openStore, reply, runtime, sessionFile } from '../testing'
+
+const text = (delta: string, offset?: number): AgentEvent => ({
+  type: 'message_update',
+  assistantMessageEvent: { type: 'text_delta', delta, offset },
+})
+const end = (message: object): AgentEvent => ({ type: 'message_end', message })
+const START = { type: 'agent_start' }
+const END = { type: 'agent_end' }
+
+describe('streamed text', () => {
+  test.each([
+    ['in order', [text('Hel', 0), text('lo', 3)], 'Hello'],
+    ['twice', [text('Hel', 0), text('lo', 3), text('lo', 3)], 'Hello'],
+    ['overlapping', [text('Help', 0), text('lo', 3)], 'Hello'],
+    ['without offsets', [text('Hel'), text('lo')], 'Hello'],
+  ])('arriving %s is put together once', async (_how, events, expected) => {
+    const { emit, get } = await openStore()
+    emit(START, ...events)
+    expect(get().streamingContent).toBe(expected)
+  })
+
+  test('that was missed is fetched once, and nothing that arrives meanwhile is lost', async () => {
+    let answer = (_text: { content: string; thinking: string }) => {}
+    const { emit, get, bridge, settle } = await openStore({
+      'session:get-streaming-text': () =>
+        new Promise((resolve) => {
+          answer = resolve
+        }),
+    })
+    emit(START, text('llo', 2), text(' you', 5))
+    expect(get().streamingContent).toBe('')
+    answer({ content: 'Hello', thinking: '' })
+    await settle()
+    expect(get().streamingContent).toBe('Hello you')
+    expect(bridge.callsTo('session:get-streaming-text')).toHaveLength(1)
+  })
+
+  test('that is fetched too late leaves the next answer alone', async () => {
+    let answer = (_text: { content: string; thinking: string }) => {}
+    const { emit, get, settle } = await openStore({
+      'session:get-streaming-text': () =>
+        new Promise((resolve) => {
+          answer = resolve
+        }),
+    })
+    emit(START, text('llo', 2), end(assistant('Hello')), text('N', 0))
+    answer({ content: 'Hello', thinking: '' })
+    await settle()
+    expect(get().streamingContent).toBe('N')
+  })
+})
+
+test('a turn with tools becomes its answer, its calls and their results', async () => {
+  const { emit, get } = await openStore()
+  const call = { type: 'toolCall', id: 't1', name: 'read', arguments: { path: 'a' } }
+  const update = (assistantMessageEvent: object) => ({
+    type: 'message_update',
+    assistantMessageEvent,
+  })
+  emit(
+    START,
+    text('Looking.', 0),
+    update({ type: 'toolcall_start', toolCall: { id: 't1', name: 'read' } }),
+    update({ type: 'toolcall_delta', toolCall: { id: 't1' }, delta: '{"pa' }),
+  )
+  expect(get().streamingToolCalls.get('t1')).toMatchObject({ args: '{"pa', isExecuting: true })
+
+  const message = assistant('', { content: [{ type: 'text', text: 'Looking.' }, call as never] })
+  emit(end(message))
+  expect(get().messages).toMatchObject([{ role: 'assistant', content: 'Looking.' }])
+  expect(get().messages[0]).not.toHaveProperty('toolCalls')
+  expect(get().streamingToolCalls.get('t1')).toMatchObject({ args: '{"path":"a"}' })
+
+  emit(
+    { type: 'tool_execution_start', toolCallId: 't1', toolName: 'read', args: { path: 'a' } },
+    {
+      type: 'tool_execution_end',
+      toolCallId: 't1',
+      toolName: 'read',
+      result: { content: [{ type: 'text', text: 'content' }] },
+      isError: false,
+    },
+    { type: 'turn_end', message },
+    END,
+  )
+  expect(get().messages.slice(1)).toMatchObject([
+    {
+      role: 'assistant',
+      toolCalls: [{ id: 't1', result: 'content', isError: false, isExecuting: false }],
+    },
+    { id: 't1-result', role: 'toolResult', content: 'content', toolName: 'read' },
+  ])
+  expect(get()).toMatchObject({ isStreaming: false, streamingContent: '' })
+  expect(get().streamingToolCalls.size).toBe(0)
+  const closed = get().timelineEvents.filter(({ status }) => status === 'running')
+  expect(closed).toEqual([])
+})
+
+test.each([
+  ['an error', { stopReason: 'error', errorMessage: 'no credit' }, ['system: Error: no credit']],
+  ['an error without a text', { stopReason: 'error' }, ['system: Error: Unknown error']],
+  [
+    "the user's stop",
+    { stopReason: 'aborted', errorMessage: 'Interrupted by user' },
+    ['assistant: '],
+  ],
+  [
+    'a stop with a reason',
+    { stopReason: 'aborted', errorMessage: 'limit reached' },
+    ['assistant: ', 'system: Error: limit reached'],
+  ],
+])('an answer ended by %s', async (_what, changes, expected) => {
+  const { emit, contents } = await openStore()
+  emit(START, end(assistant('', changes)))
+  expect(contents()).toEqual(expected)
+})
+
+test.each([
+  [{ aborted: true }, 'Compaction aborted.', 'error'],
+  [{ errorMessage: 'too short' }, 'Error: too short', 'error'],
+  [{ result: { summary: 'short' } }, 'Context compacted.', 'success'],
+])('a compaction that ends with %j is told as it went', async (outcome, told, status) => {
+  const { emit, get } = await openStore()
+  emit({ type: 'compaction_start', reason: 'manual' }, { type: 'compaction_end', ...outcome })
+  expect(get().messages.at(-1)?.content).toBe(told)
+  expect(get().timelineEvents.map((entry) => entry.status)).toEqual([status, status])
+})
+
+test('a prompt of this page shows once, one from elsewhere when the agent reports it', async () => {
+  const { emit, get, contents } = await openStore()
+  const echo = (content: string) => ({ type: 'message_start', message: { role: 'user', content } })
+  await get().sendPrompt('mine')
+  emit(START, echo('mine'), echo('theirs'))
+  expect(contents()).toEqual(['user: mine', 'user: theirs'])
+})
+
+test('a turn joined midway has its history loaded when it ends', async () => {
+  const { emit, get, contents, settle } = await openStore()
+  emit(text('lo', 0))
+  expect(get()).toMatchObject({ isStreaming: true, reattachedMidTurn: true })
+  emit(end(assistant('lo')), END)
+  await eventually(() => expect(contents()).toEqual(['assistant: history of a']))
+  await settle()
+  expect(get().isStreaming).toBe(false)
+})
+
+test('a crash keeps what was streamed and sends nothing that is queued', async () => {
+  const { emit, get, contents, bridge } = await openStore()
+  emit(START, text('half', 0))
+  get().queuePrompt('w1', 'next', [])
+  emit({ type: 'status_change', status: 'error', pid: null, error: 'boom', engine: 'vell' })
+  expect(contents()).toEqual(['assistant: half'])
+  expect(get()).toMatchObject({ isStreaming: false, vellStatus: 'error', vellError: 'boom' })
+  expect(bridge.callsTo('vell:prompt')).toEqual([])
+})
+
+test('an agent that dies in mid-turn leaves its words and says so, one told to stop does not', async () => {
+  const { emit, get, contents } = await openStore()
+  const record = (changes: object) => get().handleSessionRuntime(runtime('a', changes))
+  const stopped = { status: 'stopped', pid: null } as const
+  record({ activity: 'working' })
+  emit(START, text('half', 0))
+  emit({ type: 'status_change', ...stopped, error: null })
+  record({ ...stopped, activity: 'working' })
+  expect(get().isStreaming).toBe(false)
+  record({ ...stopped, activity: 'failed' })
+  record({ ...stopped, activity: 'failed' })
+  expect(contents()).toEqual(['assistant: half', 'system: Error: Vell process exited'])
+
+  record({ activity: 'working' })
+  record({ activity: null })
+  record({ ...stopped, activity: null })
+  expect(contents()).toHaveLength(2)
+})
+
+test("an extension's dialogs, notices and status lines", async () => {
+  const { emit, get } = await openStore()
+  const request = (fields: object) => ({ type: 'extension_ui_request', ...fields })
+  emit(
+    request({ id: '1', method: 'confirm' }),
+    request({ id: '2', method: 'notify' }),
+    request({ id: '3', method: 'setStatus', statusText: 'busy' }),
+    request({ id: '4', method: 'cancel', targetId: 'other' }),
+    request({ id: '5', method: 'constructor' }),
+    { type: 'constructor' },
+  )
+  expect(get()).toMatchObject({
+    extensionUiRequest: { id: '1' },
+    extensionNotify: { id: '2' },
+    extensionStatuses: { default: 'busy' },
+  })
+  const statuses = get().extensionStatuses
+  emit(request({ id: '6', method: 'setStatus', statusKey: 'unknown' }))
+  expect(get().extensionStatuses).toBe(statuses)
+  emit(request({ id: '7', method: 'cancel', targetId: '1' }))
+  expect(get().extensionUiRequest).toBeNull()
+})
+
+test('a new name reaches the session and its row', async () => {
+  const { emit, get, set } = await openStore()
+  const row = { path: sessionFile('a'), name: 'old' } as never
+  set({ sessionList: [row] })
+  emit({ type: 'session_info_changed', name: ' new ' })
+  expect(get().sessionState?.sessionName).toBe('new')
+  expect(get().sessionList[0]?.name).toBe('new')
+  emit({ type: 'session_info_update', name: '  ' })
+  expect(get().sessionState?.sessionName).toBeNull()
+})
+
+test("a late outcome of a prompt doesn't end the turn it started", async () => {
+  const { emit, get, set } = await openStore({ 'session:get-state': () => reply({}) })
+  set({ vellEngine: 'qor' })
+  await get().sendPrompt('/status')
+  emit({ type: 'prompt_result', status: 'ok' })
+  expect(get().isStreaming).toBe(false)
+  await get().sendPrompt('work')
+  emit(START, { type: 'prompt_result', status: 'error', error: { message: 'late' } })
+  expect(get().isStreaming).toBe(true)
+})

@@ -1,0 +1,352 @@
+import { promptResultRefusal } from '../../../shared/prompt-outcome'
+import type {
+  AgentEvent,
+  AgentMessage,
+  ExtensionUiRequest,
+  StatusChangeEvent,
+  VellStatus,
+} from '../../../shared/types/agent'
+import { isRecord } from '../../../shared/values'
+import { parseAgentMessage, stripAnsi } from '../../chat/agent-message'
+import { t } from '../../i18n'
+import { applyQorLifecycle, applyQorProgress } from '../../subagents/tasks'
+import { handleExtensionRequest } from '../agent/extension-requests'
+import { normalizeVellCommands } from '../agent/settings'
+import { latestPromptAwaitsRun, noteAgentRun } from '../prompts/agent-runs'
+import { endTurnWithoutAgent } from '../prompts/deliver'
+import { consumeLocalEcho } from '../prompts/local-echoes'
+import { settleSendQueue } from '../prompts/queued'
+import { enqueueAttachBackfill } from '../sessions/history'
+import { isActiveSessionListed, scheduleSessionListRefresh } from '../sessions/list'
+import { isBetweenSessions } from '../sessions/navigation'
+import type { GetStore, SetStore, Slice } from '../store'
+import { addNotice, idleTurnState } from './messages'
+import { streamDelta, streamedField } from './streamed-text'
+import {
+  closeMostRecentRunning,
+  type TimelineEntry,
+  type TimelineEvent,
+  timelineEvent,
+} from './timeline'
+import { endTool, startTool, streamToolCall, updateTool } from './tool-calls'
+import { commitAnswer, completeTurn } from './turn'
+import { noteAgentEvent } from './turn-activity'
+import { noteTurnFailure, turnFailed } from './turn-outcome'
+
+export interface AgentEventsSlice {
+  /** Takes whatever the shown session's agent reports. */
+  handleVellEvent: (event: AgentEvent | StatusChangeEvent) => void
+}
+
+type Handler = (set: SetStore, get: GetStore, event: AgentEvent) => void
+
+export const createAgentEventsSlice: Slice<AgentEventsSlice> = (set, get) => ({
+  handleVellEvent: (event) => {
+    // The agent that is being left still reports until main has moved on.
+    if (isBetweenSessions()) return
+    noteAgentEvent()
+    if (JOINING_EVENTS.has(event.type) && !get().isStreaming) {
+      set({ isStreaming: true, reattachedMidTurn: true })
+    }
+    HANDLERS.get(event.type)?.(set, get, event as AgentEvent)
+  },
+})
+
+/** They come only from a turn that runs; when none is shown, the chat joins it. */
+const JOINING_EVENTS = new Set(['message_update', 'tool_execution_start', 'tool_execution_update'])
+
+const HANDLERS = new Map<string, Handler>(
+  Object.entries<Handler>({
+    message_start: (set, get, { message }) => {
+      if (!isRecord(message) || message.role !== 'user') return
+      const prompt = parseAgentMessage(message)
+      if (!prompt?.content.trim() || consumeLocalEcho(prompt.content)) return
+      get().addMessage(prompt)
+      if (!get().isStreaming) {
+        const { streamingContent, streamingThinking, streamingToolCalls } = idleTurnState()
+        set({ isStreaming: true, streamingContent, streamingThinking, streamingToolCalls })
+      }
+      addEntry(get, {
+        type: 'system',
+        title: t('timeline.externalPromptReceived'),
+        status: 'success',
+      })
+    },
+
+    message_update: (set, get, { assistantMessageEvent: update }) => {
+      if (!isRecord(update)) return
+      const field = streamedField(update.type)
+      if (field) {
+        streamDelta(set, get, {
+          field,
+          delta: typeof update.delta === 'string' ? update.delta : '',
+          offset: typeof update.offset === 'number' ? update.offset : undefined,
+        })
+      } else {
+        streamToolCall(set, update)
+      }
+    },
+
+    message_end: (set, get, event) => {
+      if (!isRecord(event.message) || event.message.role !== 'assistant') return
+      const message = event.message as AgentMessage
+      commitAnswer(set, get, message)
+      const error = turnErrorText(message)
+      noteTurnFailure(error !== null)
+      if (error !== null) addNotice(get, t('store.messages.error', { detail: error }))
+      addEntry(
+        get,
+        error === null
+          ? {
+              type: 'assistant_message',
+              title: t('timeline.assistantResponseComplete'),
+              status: 'success',
+            }
+          : {
+              type: 'assistant_message',
+              title: t('timeline.assistantResponseFailed'),
+              status: 'error',
+            },
+      )
+    },
+
+    turn_end: (set, get, { message }) =>
+      completeTurn(set, get, isRecord(message) ? (message as AgentMessage) : undefined),
+
+    agent_start: (set, get) => {
+      noteAgentRun()
+      noteTurnFailure(false)
+      set({ isStreaming: true, reattachedMidTurn: false })
+      addEntry(get, {
+        type: 'system',
+        kind: 'agent-run',
+        title: t('timeline.agentStarted'),
+        status: 'running',
+      })
+      if (!isActiveSessionListed(get())) refreshSessionThenList(get)
+    },
+
+    agent_end: (set, get) => {
+      completeTurn(set, get)
+      set({ isStreaming: false })
+      closeEntry(set, (entry) => entry.kind === 'agent-run', true)
+      void get().refreshSessionStats()
+      refreshSessionThenList(get)
+      addEntry(get, { type: 'system', title: t('timeline.agentFinished'), status: 'success' })
+      if (get().reattachedMidTurn) {
+        set({ reattachedMidTurn: false })
+        void enqueueAttachBackfill(set, get)
+      }
+      settleSendQueue(set, get, turnFailed())
+    },
+
+    tool_execution_start: (set, get, event) => {
+      const { toolCallId, toolName, args } = event as ToolEvent
+      startTool(set, { toolCallId, toolName, args })
+      addEntry(get, {
+        type: 'tool_start',
+        title: t('timeline.tool', { tool: toolName }),
+        ...(args !== undefined && { detail: JSON.stringify(args).slice(0, MAX_TOOL_DETAIL) }),
+        status: 'running',
+        metadata: { toolCallId },
+      })
+    },
+
+    tool_execution_update: (set, _get, event) => {
+      const { toolCallId, toolName, args, partialResult } = event as ToolEvent
+      updateTool(set, { toolCallId, toolName, args }, partialResult)
+    },
+
+    tool_execution_end: (set, get, event) => {
+      const { toolCallId, toolName, result, isError } = event as ToolEvent
+      const hasFailed = isError === true
+      endTool(set, { toolCallId, toolName }, result, hasFailed)
+      closeEntry(
+        set,
+        ({ type, metadata }) => type === 'tool_start' && metadata?.toolCallId === toolCallId,
+        !hasFailed,
+      )
+      addEntry(get, {
+        type: 'tool_end',
+        title: t('timeline.tool', { tool: toolName }),
+        status: hasFailed ? 'error' : 'success',
+        metadata: { toolCallId },
+      })
+    },
+
+    queue_update: (set, _get, { steering, followUp }) =>
+      set({
+        pendingSteering: Array.isArray(steering) ? steering : [],
+        pendingFollowUp: Array.isArray(followUp) ? followUp : [],
+      }),
+
+    compaction_start: (_set, get, { reason }) => {
+      addNotice(get, t('store.messages.compactingContext', { reason: String(reason ?? '') }))
+      addEntry(get, {
+        type: 'compaction',
+        title: t('timeline.compactionStarted'),
+        status: 'running',
+      })
+    },
+
+    compaction_end: (set, get, { aborted, result, errorMessage }) => {
+      const isCompacted = !aborted && Boolean(result)
+      const outcome = isCompacted
+        ? t('store.messages.contextCompacted')
+        : aborted
+          ? t('store.messages.compactionAborted')
+          : t('store.messages.error', {
+              detail: String(errorMessage || t('store.messages.unknownError')),
+            })
+      addNotice(get, outcome, isCompacted ? undefined : { isError: true })
+      closeEntry(set, ({ type }) => type === 'compaction', isCompacted)
+      addEntry(get, {
+        type: 'compaction',
+        title: isCompacted ? t('timeline.compactionComplete') : outcome,
+        status: isCompacted ? 'success' : 'error',
+      })
+    },
+
+    auto_retry_start: (_set, get, { attempt, maxAttempts, errorMessage }) => {
+      addNotice(
+        get,
+        t('store.messages.retrying', {
+          attempt: Number(attempt),
+          maxAttempts: Number(maxAttempts),
+          detail: String(errorMessage ?? ''),
+        }),
+      )
+      addEntry(get, {
+        type: 'retry',
+        title: t('timeline.retryAttempt', { attempt: Number(attempt) }),
+        status: 'running',
+      })
+    },
+
+    auto_retry_end: (set, get, { success }) => {
+      if (!success) {
+        set({ isStreaming: false })
+        void get().refreshSessionStats()
+      }
+      closeEntry(set, ({ type }) => type === 'retry', Boolean(success))
+      addEntry(get, {
+        type: 'retry',
+        title: t('timeline.retryComplete'),
+        status: success ? 'success' : 'error',
+      })
+    },
+
+    available_commands_update: (set, _get, { commands }) =>
+      set({ commands: normalizeVellCommands(commands) }),
+
+    command_output: (_set, get, { text }) => {
+      const output = typeof text === 'string' ? stripAnsi(text) : ''
+      if (output.trim()) addNotice(get, output)
+    },
+
+    prompt_result: (set, get, event) => {
+      if (latestPromptAwaitsRun())
+        endTurnWithoutAgent(set, get, promptResultRefusal(event as PromptResult)?.reason)
+    },
+
+    subagent_lifecycle: (set, _get, { payload }) =>
+      set(({ subagentTasks }) => ({ subagentTasks: applyQorLifecycle(subagentTasks, payload) })),
+
+    subagent_progress: (set, _get, { payload }) =>
+      set(({ subagentTasks }) => ({ subagentTasks: applyQorProgress(subagentTasks, payload) })),
+
+    config_update: (_set, get) => void get().refreshSessionState(),
+
+    extension_ui_request: (set, _get, event) =>
+      handleExtensionRequest(set, event as ExtensionUiRequest),
+
+    session_info_changed: nameSession,
+    session_info_update: nameSession,
+
+    status_change: (set, get, event) => {
+      const { status, startupPhase, pid, error, engine } = event as unknown as VellStatus
+      set({
+        vellStatus: status,
+        vellStartupPhase: startupPhase ?? null,
+        vellPid: pid,
+        vellError: error,
+        ...(engine && { vellEngine: engine }),
+      })
+      if ((status === 'stopped' || status === 'error') && get().isStreaming) {
+        completeTurn(set, get)
+        set({ isStreaming: false, reattachedMidTurn: false })
+      }
+      if (status === 'running') {
+        void get().loadCommands()
+        void get().loadSkills()
+      }
+    },
+  }),
+)
+
+const MAX_TOOL_DETAIL = 200
+
+type PromptResult = Parameters<typeof promptResultRefusal>[0]
+
+interface ToolEvent extends AgentEvent {
+  toolCallId: string
+  toolName: string
+  args?: unknown
+  partialResult?: unknown
+  result?: unknown
+  isError?: boolean
+}
+
+function addEntry(get: GetStore, entry: TimelineEntry): void {
+  get().addTimelineEvent(timelineEvent(entry))
+}
+
+function closeEntry(
+  set: SetStore,
+  matches: (event: TimelineEvent) => boolean,
+  isSuccess: boolean,
+): void {
+  set(({ timelineEvents }) => ({
+    timelineEvents: closeMostRecentRunning(
+      timelineEvents,
+      matches,
+      isSuccess ? 'success' : 'error',
+    ),
+  }))
+}
+
+function refreshSessionThenList(get: GetStore): void {
+  void get()
+    .refreshSessionState()
+    .then(() => scheduleSessionListRefresh(get))
+}
+
+/** How the agents word a plain stop by the user, which is no error. */
+const GENERIC_ABORT_MESSAGES = ['Request was aborted', 'Interrupted by user']
+
+function turnErrorText({ stopReason, errorMessage }: AgentMessage): string | null {
+  const text = typeof errorMessage === 'string' ? errorMessage : ''
+  if (stopReason === 'error') return text || t('store.messages.unknownError')
+  const isMeaningful = stopReason === 'aborted' && text && !GENERIC_ABORT_MESSAGES.includes(text)
+  return isMeaningful ? text : null
+}
+
+function nameSession(set: SetStore, _get: GetStore, event: AgentEvent): void {
+  const given = event.name ?? event.title
+  const name = (typeof given === 'string' && given.trim()) || null
+  set(({ sessionState, sessionList }) => {
+    const file = sessionState?.sessionFile
+    const listed = file ? sessionList.findIndex(({ path }) => path === file) : -1
+    const row = sessionList[listed]
+    return {
+      ...(sessionState && {
+        sessionState: {
+          ...sessionState,
+          sessionName: name,
+          ...(typeof event.sessionId === 'string' && { sessionId: event.sessionId }),
+        },
+      }),
+      ...(row && row.name !== name && { sessionList: sessionList.with(listed, { ...row, name }) }),
+    }
+  })
+}

@@ -1,0 +1,154 @@
+import { splitAttachedFiles } from '../../../shared/attached-files'
+import { buildPlanningPrompt } from '../../../shared/planning-prompt'
+import {
+  promptRanWithoutAgent,
+  promptRefusal,
+  reportsNoAgentRun,
+  reportsPromptOutcome,
+} from '../../../shared/prompt-outcome'
+import { messageOf } from '../../../shared/values'
+import { type ComposedPrompt, draftOfPrompt } from '../../composer/compose-prompt'
+import { t } from '../../i18n'
+import { sessionIdOfFile } from '../../sessions/session-id'
+import { addNotice, idleTurnState } from '../chat/messages'
+import { expectSuccess } from '../failures'
+import { generateId } from '../ids'
+import { shownSession } from '../sessions/identity'
+import { isActiveSessionListed, scheduleSessionListRefresh } from '../sessions/list'
+import { isBetweenSessions, isMainMoving, whileInWorkspace } from '../sessions/navigation'
+import type { AppStore, GetStore, SetStore } from '../store'
+import { notePromptSent } from './agent-runs'
+import { composerWorkspaceId } from './composer'
+import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
+import { releaseSendQueue, settleSendQueue } from './queued'
+import { refusalText } from './refusal'
+
+/**
+ * Hands a prompt to the session that is shown now, starting its agent when needed. False when it
+ * could not be handed over: no agent, or another session is shown by then. It is then the caller's
+ * to keep. What the agent itself makes of the prompt is told in the chat.
+ */
+export async function deliverPrompt(
+  set: SetStore,
+  get: GetStore,
+  prompt: ComposedPrompt,
+): Promise<boolean> {
+  const command = prompt.message.trim().toLowerCase()
+  const isPanelCommand = command === '/workflow' || command === '/workflows'
+  if (isPanelCommand || command.startsWith('/workflows run ')) get().setWorkflowPanelOpen(true)
+  if (isPanelCommand) return true
+
+  if (isMainMoving()) return false
+  // A failed switch leaves an empty chat, while main still holds the session that was left.
+  if (isBetweenSessions()) await get().createNewSession()
+  const isTarget = whileSameTarget(get)
+  if (get().vellStatus !== 'running') await get().startVell()
+  if (!isTarget() || isBetweenSessions() || get().vellStatus !== 'running') return false
+
+  releaseSendQueue(set, get)
+  void addTypedTags(get(), prompt.message)
+  const { isStreaming, addMessage } = get()
+  addMessage({
+    id: generateId(),
+    role: 'user',
+    content: prompt.message,
+    timestamp: Date.now(),
+    ...(prompt.options?.attachments && { attachments: prompt.options.attachments }),
+  })
+  if (isStreaming) {
+    await steer(get, prompt, isTarget)
+  } else {
+    const { streamingContent, streamingThinking, streamingToolCalls } = idleTurnState()
+    set({ isStreaming: true, streamingContent, streamingThinking, streamingToolCalls })
+    if (!isActiveSessionListed(get())) scheduleSessionListRefresh(get)
+    await startTurn(set, get, prompt, isTarget)
+  }
+  return true
+}
+
+/** A session without a runtime gets one with its agent; any other change is another session. */
+function whileSameTarget(get: GetStore): () => boolean {
+  const isSameView = whileInWorkspace(get)
+  const { activeSessionRuntimeId: runtimeId } = get()
+  return () => isSameView() && (!runtimeId || get().activeSessionRuntimeId === runtimeId)
+}
+
+async function addTypedTags(state: AppStore, message: string): Promise<void> {
+  const { file } = shownSession(state)
+  if (!file) return
+  // What a file holds is no tag of the user's.
+  for (const [, tag] of splitAttachedFiles(message).text.matchAll(/#([a-z0-9_-]+)/gi)) {
+    await state.addSessionTag(sessionIdOfFile(file), tag!.toLowerCase())
+  }
+}
+
+async function steer(
+  get: GetStore,
+  prompt: ComposedPrompt,
+  isTarget: () => boolean,
+): Promise<void> {
+  const workspaceId = composerWorkspaceId(get())
+  recordLocalEcho(prompt.message)
+  try {
+    const { steer: steerTurn } = window.vellDesktop.commands
+    expectSuccess(await steerTurn(prompt.message, prompt.options?.images))
+  } catch (error) {
+    consumeLocalEcho(prompt.message)
+    reportFailure(get, prompt, workspaceId, isTarget, messageOf(error))
+  }
+}
+
+async function startTurn(
+  set: SetStore,
+  get: GetStore,
+  prompt: ComposedPrompt,
+  isTarget: () => boolean,
+): Promise<void> {
+  const { settings, vellEngine } = get()
+  const workspaceId = composerWorkspaceId(get())
+  const isPlanning = settings?.permissionMode === 'plan-readonly'
+  const text = isPlanning ? buildPlanningPrompt(prompt.message) : prompt.message
+  const images = prompt.options?.images
+  recordLocalEcho(text)
+  const hasAgentRun = notePromptSent()
+  try {
+    const reply = await window.vellDesktop.commands.prompt(text, images && { images })
+    const refusal = promptRefusal(reply)
+    if (refusal) consumeLocalEcho(text)
+    if (!isTarget()) {
+      if (refusal) get().returnToComposer(workspaceId, draftOfPrompt(prompt))
+    } else if (refusal) {
+      endTurnWithoutAgent(set, get, refusal.reason)
+    } else if (promptRanWithoutAgent(reply)) {
+      endTurnWithoutAgent(set, get)
+    } else if (!hasAgentRun() && !reportsPromptOutcome(vellEngine)) {
+      // The prompt has arrived; an agent that ends meanwhile is told of elsewhere.
+      const state = await window.vellDesktop.session.getState().catch(() => null)
+      if (isTarget() && !hasAgentRun() && reportsNoAgentRun(state)) endTurnWithoutAgent(set, get)
+    }
+  } catch (error) {
+    consumeLocalEcho(text)
+    reportFailure(get, prompt, workspaceId, isTarget, messageOf(error))
+    if (isTarget()) set({ isStreaming: false })
+  }
+}
+
+/** In the chat that shows the prompt; once that is gone, the prompt itself is worth more. */
+function reportFailure(
+  get: GetStore,
+  prompt: ComposedPrompt,
+  workspaceId: string,
+  isTarget: () => boolean,
+  detail: string,
+): void {
+  if (isTarget()) addNotice(get, t('store.messages.error', { detail }))
+  else get().returnToComposer(workspaceId, draftOfPrompt(prompt))
+}
+
+/** Closes a turn that the agent never ran: it refused the prompt, or a command answered it. */
+export function endTurnWithoutAgent(set: SetStore, get: GetStore, refusal?: string): void {
+  if (refusal !== undefined && get().isStreaming) addNotice(get, refusalText(refusal))
+  set(idleTurnState())
+  void get().refreshSessionState()
+  settleSendQueue(set, get, refusal !== undefined)
+}

@@ -1,0 +1,118 @@
+import type { ComposerAttachment } from '../../../shared/types/files'
+import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
+import { isSameSession, type SessionIdentity, shownSession } from '../sessions/identity'
+import type { AppStore, GetStore, SetStore } from '../store'
+import { composerWorkspaceId } from './composer'
+
+export interface QueuedPrompt {
+  id: string
+  text: string
+  attachments: ComposerAttachment[]
+  /** The only session it is sent to. */
+  session: SessionIdentity
+  /** Written before that session was ready. */
+  awaitsSession: boolean
+}
+
+/** By workspace id ("" without a workspace); a workspace without any is absent. */
+export type SendQueues = Record<string, QueuedPrompt[]>
+
+/** The chat waits for its session: for the agent, the history or both. */
+export const isSessionOnItsWay = ({ vellStatus, sessionLoading }: AppStore): boolean =>
+  vellStatus === 'starting' || sessionLoading
+
+/** What was written before there was any session is for the first that comes. */
+export function isForShownSession(state: AppStore, { session }: QueuedPrompt): boolean {
+  const isForAny = session.runtimeId === null && session.file === null
+  return isForAny || isSameSession(session, shownSession(state))
+}
+
+export function withQueued(
+  queues: SendQueues,
+  workspaceId: string,
+  prompt: QueuedPrompt,
+  place = Number.POSITIVE_INFINITY,
+): SendQueues {
+  const queue = queues[workspaceId] ?? []
+  return {
+    ...queues,
+    [workspaceId]: [...queue.slice(0, place), prompt, ...queue.slice(place)],
+  }
+}
+
+export function withoutQueued(
+  queues: SendQueues,
+  workspaceId: string,
+  promptId: string,
+): SendQueues {
+  const queue = queues[workspaceId] ?? []
+  const rest = queue.filter(({ id }) => id !== promptId)
+  if (rest.length === queue.length) return queues
+  return rest.length > 0
+    ? { ...queues, [workspaceId]: rest }
+    : withoutWorkspaceQueue(queues, workspaceId)
+}
+
+export function withoutWorkspaceQueue(queues: SendQueues, workspaceId: string): SendQueues {
+  if (!(workspaceId in queues)) return queues
+  const { [workspaceId]: _dropped, ...rest } = queues
+  return rest
+}
+
+/** Prompts queued before their session had a file learn which one it got. */
+export function withSessionFile(
+  queues: SendQueues,
+  { workspaceId, runtimeId, sessionPath }: SessionRuntimeInfo,
+): SendQueues {
+  const awaitsFile = ({ session }: QueuedPrompt) =>
+    session.runtimeId === runtimeId && session.file === null
+  const queue = queues[workspaceId]
+  if (!sessionPath || !queue?.some(awaitsFile)) return queues
+  return {
+    ...queues,
+    [workspaceId]: queue.map((prompt) =>
+      awaitsFile(prompt) ? { ...prompt, session: { runtimeId, file: sessionPath } } : prompt,
+    ),
+  }
+}
+
+export function withHeld(held: string[], workspaceId: string): string[] {
+  return held.includes(workspaceId) ? held : [...held, workspaceId]
+}
+
+export function withoutHeld(held: string[], workspaceId: string): string[] {
+  return held.includes(workspaceId) ? held.filter((id) => id !== workspaceId) : held
+}
+
+export function holdSendQueue(set: SetStore, get: GetStore): void {
+  const workspaceId = composerWorkspaceId(get())
+  set(({ sendQueues, heldSendQueues }) => ({
+    sendQueues: withoutAwaiting(sendQueues, workspaceId),
+    heldSendQueues: withHeld(heldSendQueues, workspaceId),
+  }))
+}
+
+/** What is held no longer goes out by itself once a session has loaded. */
+export function withoutAwaiting(queues: SendQueues, workspaceId: string): SendQueues {
+  const queue = queues[workspaceId]
+  if (!queue?.some(({ awaitsSession }) => awaitsSession)) return queues
+  return { ...queues, [workspaceId]: queue.map((prompt) => ({ ...prompt, awaitsSession: false })) }
+}
+
+export function releaseSendQueue(set: SetStore, get: GetStore): void {
+  const workspaceId = composerWorkspaceId(get())
+  set(({ heldSendQueues }) => ({ heldSendQueues: withoutHeld(heldSendQueues, workspaceId) }))
+}
+
+/** At the end of a turn: the next prompt goes out, unless something went wrong. */
+export function settleSendQueue(set: SetStore, get: GetStore, failed: boolean): void {
+  if (failed) {
+    holdSendQueue(set, get)
+    return
+  }
+  const state = get()
+  const workspaceId = composerWorkspaceId(state)
+  if (state.heldSendQueues.includes(workspaceId)) return
+  const next = state.sendQueues[workspaceId]?.find((prompt) => isForShownSession(state, prompt))
+  if (next) void get().sendQueuedPromptNow(workspaceId, next.id)
+}

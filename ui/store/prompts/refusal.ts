@@ -1,0 +1,28 @@
+import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
+import type { ChatMessage } from '../../chat/types'
+import { t } from '../../i18n'
+
+export function refusalText(reason: string): string {
+  return t('store.messages.error', { detail: reason || t('store.messages.unknownError') })
+}
+
+const ID_ENDING = '-prompt-refusal'
+
+export const isRefusalNotice = ({ id }: ChatMessage): boolean => id.endsWith(ID_ENDING)
+
+/** Adds why the agent refused the prompt that main sent it, if it did. */
+export function withPromptRefusal(
+  messages: ChatMessage[],
+  runtime: SessionRuntimeInfo | undefined,
+): ChatMessage[] {
+  if (runtime?.promptRefusal === undefined) return messages
+  return [
+    ...messages,
+    {
+      id: runtime.runtimeId + ID_ENDING,
+      role: 'system',
+      content: refusalText(runtime.promptRefusal),
+      timestamp: Date.now(),
+    },
+  ]
+}

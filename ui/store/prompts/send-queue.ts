@@ -1,0 +1,84 @@
+import type { ComposerAttachment } from '../../../shared/types/files'
+import { composePrompt } from '../../composer/compose-prompt'
+import { generateId } from '../ids'
+import { shownSession } from '../sessions/identity'
+import type { GetStore, SetStore, Slice } from '../store'
+import { composerWorkspaceId } from './composer'
+import { deliverPrompt } from './deliver'
+import {
+  holdSendQueue,
+  isForShownSession,
+  isSessionOnItsWay,
+  type SendQueues,
+  withHeld,
+  withoutAwaiting,
+  withoutQueued,
+  withQueued,
+} from './queued'
+
+export interface SendQueueSlice {
+  /** Prompts that wait for the running turn to end, oldest first. */
+  sendQueues: SendQueues
+  /** Workspaces whose queue waits for the user's next prompt. */
+  heldSendQueues: string[]
+  queuePrompt: (workspaceId: string, text: string, attachments: ComposerAttachment[]) => void
+  removeQueuedPrompt: (workspaceId: string, promptId: string) => void
+  sendQueuedPromptNow: (workspaceId: string, promptId: string) => Promise<void>
+}
+
+export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
+  sendQueues: {},
+  heldSendQueues: [],
+  queuePrompt: (workspaceId, text, attachments) => {
+    const state = get()
+    const prompt = {
+      id: generateId(),
+      text,
+      attachments,
+      session: shownSession(state),
+      awaitsSession: isSessionOnItsWay(state),
+    }
+    set(({ sendQueues }) => ({ sendQueues: withQueued(sendQueues, workspaceId, prompt) }))
+  },
+  removeQueuedPrompt: (workspaceId, promptId) =>
+    set(({ sendQueues }) => ({ sendQueues: withoutQueued(sendQueues, workspaceId, promptId) })),
+  sendQueuedPromptNow: async (workspaceId, promptId) => {
+    if (workspaceId !== composerWorkspaceId(get())) return
+    const queue = get().sendQueues[workspaceId] ?? []
+    const place = queue.findIndex(({ id }) => id === promptId)
+    const prompt = queue[place]
+    if (!prompt || !isForShownSession(get(), prompt)) return
+    get().removeQueuedPrompt(workspaceId, promptId)
+    if (await deliverPrompt(set, get, composePrompt(prompt.text, prompt.attachments))) return
+    set(({ sendQueues, heldSendQueues }) => ({
+      sendQueues: withoutAwaiting(withQueued(sendQueues, workspaceId, prompt, place), workspaceId),
+      heldSendQueues: withHeld(heldSendQueues, workspaceId),
+    }))
+  },
+})
+
+/** Once the session is there: no turn has to end before the first prompt that waited for it. */
+export async function startWithQueued(set: SetStore, get: GetStore): Promise<void> {
+  // The prompt that an agent was started for goes first.
+  if (get().vellStatus === 'running') await get().startVell()
+  const state = get()
+  if (isSessionOnItsWay(state) || state.isStreaming) return
+  const workspaceId = composerWorkspaceId(state)
+  const first = state.sendQueues[workspaceId]?.find(
+    (prompt) => prompt.awaitsSession && isForShownSession(state, prompt),
+  )
+  if (!first) return
+  if (state.vellStatus === 'error') holdSendQueue(set, get)
+  else await get().sendQueuedPromptNow(workspaceId, first.id)
+}
+
+/** The session could not be opened: what was written for it goes back where it came from. */
+export function returnQueuedFor(get: GetStore, file: string): void {
+  const workspaceId = composerWorkspaceId(get())
+  const queue = get().sendQueues[workspaceId] ?? []
+  for (const { id, text, attachments, session, awaitsSession } of queue) {
+    if (!awaitsSession || session.file !== file) continue
+    get().removeQueuedPrompt(workspaceId, id)
+    get().returnToComposer(workspaceId, { text, attachments })
+  }
+}

@@ -1,0 +1,54 @@
+import { messageOf } from '../../../shared/values'
+import { draftOfPrompt, type SendPromptOptions } from '../../composer/compose-prompt'
+import { t } from '../../i18n'
+import { addNotice } from '../chat/messages'
+import { expectSuccess } from '../failures'
+import type { Slice } from '../store'
+import { composerWorkspaceId } from './composer'
+import { deliverPrompt } from './deliver'
+import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
+import { holdSendQueue } from './queued'
+
+export interface PromptsSlice {
+  /** Starts a turn with the prompt, or steers the one that runs. */
+  sendPrompt: (message: string, options?: SendPromptOptions) => Promise<void>
+  sendSteer: (message: string) => Promise<void>
+  sendFollowUp: (message: string) => Promise<void>
+  abort: () => Promise<void>
+}
+
+export const createPromptsSlice: Slice<PromptsSlice> = (set, get) => ({
+  sendPrompt: async (message, options) => {
+    const workspaceId = composerWorkspaceId(get())
+    if (await deliverPrompt(set, get, { message, options })) return
+    get().returnToComposer(workspaceId, draftOfPrompt({ message, options }))
+  },
+  sendSteer: async (message) => {
+    recordLocalEcho(message)
+    try {
+      expectSuccess(await window.vellDesktop.commands.steer(message))
+    } catch (error) {
+      consumeLocalEcho(message)
+      addNotice(get, t('store.messages.steerError', { detail: messageOf(error) }))
+    }
+  },
+  sendFollowUp: async (message) => {
+    recordLocalEcho(message)
+    try {
+      expectSuccess(await window.vellDesktop.commands.followUp(message))
+    } catch (error) {
+      consumeLocalEcho(message)
+      addNotice(get, t('store.messages.followUpError', { detail: messageOf(error) }))
+    }
+  },
+  abort: async () => {
+    // First, so that the end of the stopped turn sends nothing.
+    holdSendQueue(set, get)
+    try {
+      expectSuccess(await window.vellDesktop.commands.abort())
+      set({ isStreaming: false })
+    } catch {
+      // The turn goes on, and the chat shows it.
+    }
+  },
+})

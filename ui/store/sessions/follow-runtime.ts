@@ -1,0 +1,67 @@
+import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
+import { t } from '../../i18n'
+import { addNotice } from '../chat/messages'
+import { completeTurn } from '../chat/turn'
+import { holdSendQueue, withSessionFile } from '../prompts/queued'
+import type { GetStore, SetStore } from '../store'
+import { enqueueAttachBackfill } from './history'
+import { historyLoadingRuntime } from './history-loads'
+import { arriveAtSession, isBetweenSessions, isLeftRuntime } from './navigation'
+import { agentOfRuntime, isWorking, withoutRuntime } from './runtime-state'
+
+/** Takes a record that main pushed; the chat follows the one of its session. */
+export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRuntimeInfo): void {
+  const { runtimeId, status } = runtime
+  if (runtime.closed) {
+    set((state) => withoutRuntime(state, runtimeId))
+    return
+  }
+  const before = get()
+  const known = before.sessionRuntimes[runtimeId]
+  const hasNewRefusal =
+    runtime.promptRefusal !== undefined && runtime.promptRefusal !== known?.promptRefusal
+  const wasShown = before.activeSessionRuntimeId === runtimeId
+  // On the way to another session, main may still speak of the one that is left.
+  const isShown = runtime.active && !isLeftRuntime(runtimeId)
+  const isStopped = status === 'stopped' || status === 'error'
+  set((state) => ({
+    sessionRuntimes: { ...state.sessionRuntimes, [runtimeId]: runtime },
+    sendQueues: withSessionFile(state.sendQueues, runtime),
+    ...(!isShown && wasShown && { activeSessionRuntimeId: null }),
+    ...(isShown && {
+      ...agentOfRuntime(runtime),
+      ...(isStopped && { sessionLoading: false }),
+    }),
+  }))
+  if (!isShown) return
+  if (isBetweenSessions()) arriveAtSession()
+
+  if (runtime.workspaceId === get().activeWorkspace?.id) {
+    const { isStreaming, reattachedMidTurn, sessionLoading } = get()
+    if (isStopped) {
+      if (isStreaming) {
+        completeTurn(set, get)
+        set({ isStreaming: false, reattachedMidTurn: false })
+      }
+      // An agent that is told to stop has no activity.
+      if (runtime.activity === 'failed' && known && isWorking(known)) {
+        const detail = runtime.error || t('errors.vell.processExited')
+        addNotice(get, t('store.messages.error', { detail }))
+        holdSendQueue(set, get)
+      }
+    } else if (isWorking(runtime) && !isStreaming && (!sessionLoading || wasShown)) {
+      set({ isStreaming: true, reattachedMidTurn: true })
+    } else if (!isWorking(runtime) && reattachedMidTurn) {
+      set({ isStreaming: false, reattachedMidTurn: false })
+      void enqueueAttachBackfill(set, get)
+    } else if (hasNewRefusal) {
+      void enqueueAttachBackfill(set, get)
+    }
+  }
+
+  const { sessionPath } = runtime
+  const hasNewFile = sessionPath !== null && sessionPath !== get().sessionState?.sessionFile
+  if (status === 'running' && hasNewFile && historyLoadingRuntime() !== runtimeId) {
+    void get().reloadActiveSession({ refreshList: false })
+  }
+}

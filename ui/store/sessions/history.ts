@@ -1,0 +1,166 @@
+import type { AgentMessagesData } from '../../../shared/types/agent'
+import { parseAgentMessage } from '../../chat/agent-message'
+import { markUnansweredToolCallsRunning } from '../../chat/running-tool-calls'
+import type { ChatMessage } from '../../chat/types'
+import { t } from '../../i18n'
+import { notice } from '../chat/messages'
+import { isRefusalNotice, withPromptRefusal } from '../prompts/refusal'
+import type { GetStore, SetStore } from '../store'
+import { beginHistoryLoad } from './history-loads'
+import { scheduleSessionListRefresh } from './list'
+import { whileShown } from './navigation'
+import { enqueueSessionStep } from './switch'
+
+const PARSE_CHUNK = 50
+
+/** Fills the chat with the history that the shown session's agent holds. */
+export async function loadHistory(
+  set: SetStore,
+  get: GetStore,
+  { refreshList = true }: { refreshList?: boolean } = {},
+): Promise<void> {
+  const { vellStatus, activeSessionRuntimeId: runtimeId, messages: before } = get()
+  if (vellStatus !== 'running') return
+  const isShown = whileShown(get)
+  const load = beginHistoryLoad(runtimeId)
+  const isCurrent = () => load.isLatest() && isShown()
+
+  set({ sessionLoading: true })
+  void get().refreshSessionState()
+  void get().refreshSessionStats()
+  try {
+    const reply = await window.vellDesktop.session.getMessages()
+    if (!isCurrent()) return
+    const history = reply?.success ? reply.data : undefined
+    if (!Array.isArray(history?.messages)) {
+      set({ sessionLoading: false })
+    } else {
+      const parsed = await parseMessagesChunked(history.messages, before, isCurrent)
+      if (!parsed) return
+      const { messages, isStreaming, reattachedMidTurn, sessionRuntimes } = get()
+      if (hasGoneOn(before, messages) || (isStreaming && before.length > 0)) {
+        // The chat went on meanwhile and knows more than this history.
+        set({ sessionLoading: false, reattachedMidTurn: isStreaming })
+        if (!isStreaming) void enqueueAttachBackfill(set, get)
+        return
+      }
+      const known = [
+        ...truncationNotice(history).map(identityKeeper(before)),
+        ...parsed,
+        ...latestNotices(messages, parsed),
+      ]
+      const live = isStreaming && reattachedMidTurn ? markUnansweredToolCallsRunning(known) : known
+      set({
+        messages: withPromptRefusal(live, runtimeId ? sessionRuntimes[runtimeId] : undefined),
+        sessionLoading: false,
+      })
+    }
+    if (refreshList) scheduleSessionListRefresh(get)
+  } catch {
+    if (isCurrent()) set({ sessionLoading: false })
+  } finally {
+    load.end()
+  }
+}
+
+/** Whether more came than notices of the page, which stay beside any history. */
+function hasGoneOn(before: ChatMessage[], messages: ChatMessage[]): boolean {
+  return (
+    before.some((message, index) => messages[index] !== message) ||
+    messages.slice(before.length).some(({ role }) => role !== 'system')
+  )
+}
+
+/** Brings in what a turn wrote before the chat joined it, once no switch is under way. */
+export function enqueueAttachBackfill(set: SetStore, get: GetStore): Promise<void> {
+  const isShown = whileShown(get)
+  return enqueueSessionStep(async () => {
+    if (!isShown()) return
+    if (get().isStreaming) set({ reattachedMidTurn: true })
+    else await get().reloadActiveSession({ refreshList: false })
+  })
+}
+
+/** Yields between chunks, so that a long history doesn't hold up the page; null once unwanted. */
+async function parseMessagesChunked(
+  raw: unknown[],
+  before: ChatMessage[],
+  isWanted: () => boolean,
+): Promise<ChatMessage[] | null> {
+  const parsed: ChatMessage[] = []
+  const keepIdentity = identityKeeper(before)
+  for (let start = 0; start < raw.length; start += PARSE_CHUNK) {
+    if (!isWanted()) return null
+    for (const message of raw.slice(start, start + PARSE_CHUNK)) {
+      const chatMessage = parseAgentMessage(message)
+      if (chatMessage) parsed.push(keepIdentity(chatMessage))
+    }
+    await new Promise((resolve) => setTimeout(resolve, 0))
+  }
+  return isWanted() ? parsed : null
+}
+
+function truncationNotice(history: AgentMessagesData): ChatMessage[] {
+  const shown = history.messages.length
+  if (!history.truncatedFromStart || shown === 0) return []
+  const total = history.totalMessageCount ?? shown
+  const text = t('store.messages.truncatedHistory', { count: shown, total })
+  return [notice(text, { historyTruncation: { shown, total } })]
+}
+
+/** No history holds what the page itself told last, such as why the turn failed. */
+function latestNotices(before: ChatMessage[], loaded: ChatMessage[]): ChatMessage[] {
+  const latest = loaded.at(-1)?.timestamp ?? 0
+  return before.filter(
+    (message) =>
+      message.role === 'system' &&
+      message.timestamp > latest &&
+      !message.historyTruncation &&
+      !isRefusalNotice(message),
+  )
+}
+
+/** Rows that were shown before keep their ids, and unchanged ones stay the very same. */
+function identityKeeper(before: ChatMessage[]): (loaded: ChatMessage) => ChatMessage {
+  const known = new Map<string, ChatMessage[]>()
+  for (const message of before) {
+    const outline = outlineOf(message)
+    const alike = known.get(outline)
+    if (alike) alike.push(message)
+    else known.set(outline, [message])
+  }
+  return (message) => {
+    const alike = known.get(outlineOf(message)) ?? []
+    const place = alike.findIndex(
+      ({ content, thinking }) => content === message.content && thinking === message.thinking,
+    )
+    const [match] = place < 0 ? [] : alike.splice(place, 1)
+    if (!match) return message
+    const { id, initiallyShowThinking } = match
+    const kept = {
+      ...message,
+      id,
+      ...(initiallyShowThinking !== undefined && { initiallyShowThinking }),
+    }
+    return isSameMessage(kept, match) ? match : kept
+  }
+}
+
+/** Short, since a key as long as the text itself would hold up the page in a long session. */
+function outlineOf({ role, content, thinking, toolCallId, toolCalls }: ChatMessage): string {
+  const isBlank = content === '' && !thinking
+  const callIds = isBlank ? (toolCalls ?? []).map(({ id }) => id) : []
+  return [role, toolCallId, content.length, content.slice(0, 40), ...callIds].join('\0')
+}
+
+function isSameMessage(a: ChatMessage, b: ChatMessage): boolean {
+  const keys = Object.keys(a) as (keyof ChatMessage)[]
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every((key) =>
+      typeof a[key] === 'object'
+        ? JSON.stringify(a[key]) === JSON.stringify(b[key])
+        : a[key] === b[key],
+    )
+  )
+}

@@ -1,0 +1,76 @@
+import { sessionPreview } from '../../../shared/session-preview'
+import type { SessionListEntry } from '../../../shared/types/sessions'
+import { sessionIdOfFile } from '../../sessions/session-id'
+import type { AppStore, GetStore, Slice } from '../store'
+
+const REFRESH_DELAY_MS = 250
+
+export interface SessionListSlice {
+  /** The recent sessions of all projects, newest first. */
+  sessionList: SessionListEntry[]
+  sessionsScope: 'all' | 'current'
+  setSessionsScope: (scope: SessionListSlice['sessionsScope']) => void
+  refreshSessionList: () => Promise<void>
+}
+
+let isRefreshing = false
+let isRefreshQueued = false
+let scheduledRefresh: ReturnType<typeof setTimeout> | undefined
+
+export const createSessionListSlice: Slice<SessionListSlice> = (set, get) => ({
+  sessionList: [],
+  sessionsScope: 'all',
+  setSessionsScope: (sessionsScope) => set({ sessionsScope }),
+  refreshSessionList: async () => {
+    if (isRefreshing) {
+      isRefreshQueued = true
+      return
+    }
+    isRefreshing = true
+    try {
+      const listed = await window.vellDesktop.session.list()
+      set({ sessionList: withActiveSession(listed, get()) })
+    } catch {
+      // The list known before stays shown.
+    }
+    isRefreshing = false
+    if (!isRefreshQueued) return
+    isRefreshQueued = false
+    await get().refreshSessionList()
+  },
+})
+
+export function scheduleSessionListRefresh(get: GetStore): void {
+  clearTimeout(scheduledRefresh)
+  scheduledRefresh = setTimeout(() => void get().refreshSessionList(), REFRESH_DELAY_MS)
+}
+
+export function isActiveSessionListed({ sessionState, sessionList }: AppStore): boolean {
+  const file = sessionState?.sessionFile
+  return Boolean(file) && sessionList.some(({ path }) => path === file)
+}
+
+/** The agent may write a new session's file later than the user expects to see the session. */
+function withActiveSession(listed: SessionListEntry[], state: AppStore): SessionListEntry[] {
+  const { sessionState, messages, activeWorkspace, vellEngine } = state
+  const file = sessionState?.sessionFile
+  const firstPrompt = messages.find(({ role }) => role === 'user')
+  const hasContent = Number(sessionState?.messageCount) > 0 || firstPrompt !== undefined
+  if (!file || !hasContent) return listed
+
+  const sessionId = sessionIdOfFile(file)
+  if (listed.some((row) => row.path === file || row.sessionId === sessionId)) return listed
+  const row: SessionListEntry = {
+    path: file,
+    sessionId,
+    vellSessionId: sessionState.sessionId ?? undefined,
+    engine: vellEngine,
+    name: sessionState.sessionName ?? null,
+    preview: firstPrompt ? sessionPreview(firstPrompt.content) : null,
+    contentState: 'non-empty',
+    lastModified: Date.now(),
+    projectPath: activeWorkspace?.path ?? '',
+    projectName: activeWorkspace?.name ?? '',
+  }
+  return [row, ...listed]
+}

@@ -1,0 +1,146 @@
+import type {
+  ArchivedSessionMap,
+  AutoTagCandidate,
+  AutoTagMap,
+  SessionDeleteResult,
+  SessionListEntry,
+  SessionTagMap,
+} from '../../../shared/types/sessions'
+import { messageOf } from '../../../shared/values'
+import { t } from '../../i18n'
+import { addNotice } from '../chat/messages'
+import type { Slice } from '../store'
+
+/** Tags, archive marks and deletion; a session goes by its file's name without the extension. */
+export interface SessionMarksSlice {
+  sessionTags: SessionTagMap
+  autoTags: AutoTagMap
+  allUsedTags: string[]
+  archivedSessions: ArchivedSessionMap
+  showArchived: boolean
+  loadTags: () => Promise<void>
+  addSessionTag: (sessionId: string, tag: string) => Promise<void>
+  removeSessionTag: (sessionId: string, tag: string) => Promise<void>
+  ensureAutoTags: (sessions: AutoTagCandidate[]) => Promise<void>
+  removeAutoTag: (sessionId: string) => Promise<void>
+  getTagsForSession: (sessionId: string) => string[]
+  loadArchivedSessions: () => Promise<void>
+  archiveSession: (sessionId: string) => Promise<void>
+  unarchiveSession: (sessionId: string) => Promise<void>
+  toggleShowArchived: () => void
+  /** The caller has asked the user. */
+  deleteSession: (
+    session: Pick<SessionListEntry, 'path' | 'sessionId'>,
+  ) => Promise<SessionDeleteResult>
+}
+
+const NO_TAGS: string[] = []
+
+export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
+  const setTags = async (sessionId: string, tags: string[]) => {
+    set(({ sessionTags }) => ({ sessionTags: { ...sessionTags, [sessionId]: tags } }))
+    set({ allUsedTags: await window.vellDesktop.tags.getAllUsed() })
+  }
+
+  return {
+    sessionTags: {},
+    autoTags: {},
+    allUsedTags: [],
+    archivedSessions: {},
+    showArchived: false,
+    loadTags: async () => {
+      const { tags } = window.vellDesktop
+      try {
+        const [sessionTags, allUsedTags, autoTags] = await Promise.all([
+          tags.getAll(),
+          tags.getAllUsed(),
+          tags.autoGetAll(),
+        ])
+        set({ sessionTags, allUsedTags, autoTags })
+      } catch {
+        // The tags known before stay shown.
+      }
+    },
+    addSessionTag: async (sessionId, tag) => {
+      try {
+        const tags = await window.vellDesktop.tags.add(sessionId, tag)
+        set(({ autoTags }) => ({ autoTags: without(autoTags, sessionId) }))
+        await setTags(sessionId, tags)
+      } catch {
+        // The session keeps the tags it had.
+      }
+    },
+    removeSessionTag: async (sessionId, tag) => {
+      try {
+        await setTags(sessionId, await window.vellDesktop.tags.remove(sessionId, tag))
+      } catch {
+        // The session keeps the tags it had.
+      }
+    },
+    ensureAutoTags: async (sessions) => {
+      try {
+        set({ autoTags: await window.vellDesktop.tags.autoEnsure(sessions) })
+      } catch {
+        // Sessions without an automatic tag are tried again with the next list.
+      }
+    },
+    removeAutoTag: async (sessionId) => {
+      try {
+        await window.vellDesktop.tags.autoRemove(sessionId)
+        set(({ autoTags }) => ({ autoTags: without(autoTags, sessionId) }))
+      } catch {
+        // The tag stays.
+      }
+    },
+    getTagsForSession: (sessionId) => get().sessionTags[sessionId] ?? NO_TAGS,
+    loadArchivedSessions: async () => {
+      try {
+        set({ archivedSessions: await window.vellDesktop.session.listArchived() })
+      } catch {
+        // The marks known before stay.
+      }
+    },
+    archiveSession: async (sessionId) => {
+      try {
+        set({ archivedSessions: await window.vellDesktop.session.archive(sessionId) })
+      } catch (error) {
+        addNotice(get, t('store.messages.archiveError', { detail: messageOf(error) }))
+      }
+    },
+    unarchiveSession: async (sessionId) => {
+      try {
+        set({ archivedSessions: await window.vellDesktop.session.unarchive(sessionId) })
+      } catch (error) {
+        addNotice(get, t('store.messages.unarchiveError', { detail: messageOf(error) }))
+      }
+    },
+    toggleShowArchived: () => set(({ showArchived }) => ({ showArchived: !showArchived })),
+    deleteSession: async ({ path, sessionId }) => {
+      try {
+        const result = await window.vellDesktop.session.delete(path)
+        if (!result.ok) return result
+        set(({ archivedSessions }) => ({ archivedSessions: without(archivedSessions, sessionId) }))
+        await get().refreshSessionList()
+        if (get().sessionState?.sessionFile === path) {
+          if (result.replacementSessionPath) {
+            await get().switchSession(result.replacementSessionPath, get().activeWorkspace?.path)
+          } else {
+            get().clearMessages()
+            await get().createNewSession()
+          }
+        }
+        return result
+      } catch (error) {
+        const detail = messageOf(error)
+        addNotice(get, t('store.messages.deleteError', { detail }))
+        return { ok: false, method: 'unlink', error: detail, replacementSessionPath: null }
+      }
+    },
+  }
+}
+
+function without<Value>(record: Record<string, Value>, key: string): Record<string, Value> {
+  if (!(key in record)) return record
+  const { [key]: _dropped, ...rest } = record
+  return rest
+}

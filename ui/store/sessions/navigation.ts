@@ -1,0 +1,59 @@
+import type { GetStore } from '../store'
+
+// Main shows one session runtime at a time and doesn't mark its agent's events with it. What is
+// kept here tells late answers and stray events of a session that was left from those of the shown.
+
+let generation = 0
+
+/** Counts the changes of the shown session or workspace. */
+export const sessionLoadGeneration = (): number => generation
+
+/** Starts a change of session; the check holds until the next one starts. */
+export function beginNavigation(): () => boolean {
+  const mine = ++generation
+  return () => mine === generation
+}
+
+/** Holds while the chat shows what it shows now: no other session, runtime or workspace. */
+export function whileShown(get: GetStore): () => boolean {
+  const isSameView = whileInWorkspace(get)
+  const { activeSessionRuntimeId } = get()
+  return () => isSameView() && get().activeSessionRuntimeId === activeSessionRuntimeId
+}
+
+/** The same, but the session may still get its runtime. */
+export function whileInWorkspace(get: GetStore): () => boolean {
+  const mine = generation
+  const workspaceId = get().activeWorkspace?.id
+  return () => mine === generation && get().activeWorkspace?.id === workspaceId
+}
+
+let left: { runtimeId: string | null } | null = null
+
+/** From here until the next arrival, the agent's events belong to the session that was left. */
+export function leaveSession(runtimeId: string | null): void {
+  // A second leave before any arrival still leaves the same runtime.
+  left ??= { runtimeId }
+}
+
+export function arriveAtSession(): void {
+  left = null
+}
+
+export const isBetweenSessions = (): boolean => left !== null
+
+export const isLeftRuntime = (runtimeId: string): boolean => left?.runtimeId === runtimeId
+
+let moves = 0
+
+/** While main is asked to show another session, a prompt could reach either one. */
+export async function whileMainMoves<Answer>(move: Promise<Answer>): Promise<Answer> {
+  moves++
+  try {
+    return await move
+  } finally {
+    moves--
+  }
+}
+
+export const isMainMoving = (): boolean => moves > 0

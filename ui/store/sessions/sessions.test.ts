@@ -1,0 +1,296 @@
+import { describe, expect, test } from 'vitest'
+import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
+import { eventually } from '../../../test/eventually'
+import { assistant, openStore, RUNNING, reply, runtime, sessionFile, WORKSPACE } from '../testing'
+
+const text = (delta: string, offset: number) => ({
+  type: 'message_update',
+  assistantMessageEvent: { type: 'text_delta', delta, offset },
+})
+
+describe('switching sessions', () => {
+  test('a burst of clicks reaches main once, with the last of them', async () => {
+    const { get, bridge, contents } = await openStore()
+    await Promise.all(['b', 'c', 'd'].map((name) => get().switchSession(sessionFile(name), '/p')))
+    expect(bridge.callsTo('session:switch')).toEqual([[sessionFile('d'), '/p']])
+    await eventually(() => expect(contents()).toEqual(['assistant: history of d']))
+    expect(get()).toMatchObject({ activeSessionRuntimeId: 'd', sessionLoading: false })
+  })
+
+  test('clicking another session and then the shown one stays on the shown one', async () => {
+    const { get, bridge, set } = await openStore()
+    const messages = [{ id: '1', role: 'user' as const, content: 'here', timestamp: 1 }]
+    set({ messages })
+    const away = get().switchSession(sessionFile('b'))
+    await get().switchSession(sessionFile('a'))
+    await away
+    expect(bridge.callsTo('session:switch')).toEqual([])
+    expect(get()).toMatchObject({ activeSessionRuntimeId: 'a', messages })
+  })
+
+  test('what the left agent still says stays out of the new chat', async () => {
+    let finish = (_runtime: SessionRuntimeInfo) => {}
+    const { get, emit, bridge, contents } = await openStore({
+      'session:switch': () =>
+        new Promise((resolve) => {
+          finish = resolve
+        }),
+    })
+    const switched = get().switchSession(sessionFile('b'))
+    await eventually(() => expect(bridge.callsTo('session:switch')).toHaveLength(1))
+    emit(text('old', 0), { type: 'message_end', message: assistant('old') })
+    get().handleSessionRuntime(runtime('a', { activity: 'working' }))
+    expect(get()).toMatchObject({ messages: [], isStreaming: false, activeSessionRuntimeId: null })
+    get().handleSessionRuntime(runtime('b', { activity: 'working' }))
+    emit(text('new', 0))
+    finish(runtime('b', { activity: 'working' }))
+    await switched
+    expect(get().streamingContent).toBe('new')
+    await eventually(() => expect(contents()).toEqual(['assistant: history of a']))
+  })
+
+  test('a refusal leaves a chat from which the next prompt starts a session of its own', async () => {
+    const { get, contents, bridge } = await openStore({
+      'session:switch': () => {
+        throw new Error('gone')
+      },
+      'session:new': () => runtime('new', { sessionPath: null }),
+    })
+    await get().switchSession(sessionFile('b'))
+    expect(contents()).toEqual(['system: Switch session error: gone'])
+    await get().sendPrompt('go')
+    expect(bridge.calls.map(({ channel }) => channel)).toContain('session:new')
+    expect(get().activeSessionRuntimeId).toBe('new')
+    expect(contents()).toEqual(['user: go'])
+  })
+
+  test('a working session shows its turn at once and its open tool calls when they are loaded', async () => {
+    const call = { type: 'toolCall' as const, id: 't', name: 'bash', arguments: {} }
+    const { get } = await openStore({
+      'session:switch': () => runtime('b', { activity: 'working' }),
+      'session:get-messages': () => reply({ messages: [assistant('', { content: [call] })] }),
+    })
+    await get().switchSession(sessionFile('b'))
+    expect(get()).toMatchObject({ isStreaming: true, reattachedMidTurn: true })
+    await eventually(() => expect(get().messages[0]?.toolCalls?.[0]?.isExecuting).toBe(true))
+  })
+})
+
+describe('history', () => {
+  test('an unchanged one leaves the rows the very same', async () => {
+    const messages = ['one', 'one', 'two'].map((content) => assistant(content))
+    const { get } = await openStore({ 'session:get-messages': () => reply({ messages }) })
+    await get().reloadActiveSession()
+    const before = get().messages
+    messages.push(assistant('three'))
+    await get().reloadActiveSession()
+    expect(get().messages).toHaveLength(4)
+    for (const [index, message] of before.entries()) expect(get().messages[index]).toBe(message)
+  })
+
+  test('leaves what the page told last, and tells a refusal once', async () => {
+    const { get, set, contents } = await openStore()
+    set({ sessionRuntimes: { a: runtime('a', { promptRefusal: 'busy' }) } })
+    get().addMessage({ id: '1', role: 'system', content: 'kept', timestamp: Date.now() })
+    await get().reloadActiveSession()
+    await get().reloadActiveSession()
+    expect(contents()).toEqual(['assistant: history of a', 'system: kept', 'system: Error: busy'])
+  })
+
+  test('stands beside what the page tells while it is on its way', async () => {
+    const { get, bridge, contents } = await openStore()
+    const loaded = get().reloadActiveSession()
+    get().addMessage({ id: '1', role: 'system', content: 'told', timestamp: Date.now() })
+    await loaded
+    expect(contents()).toEqual(['assistant: history of a', 'system: told'])
+    expect(bridge.callsTo('session:get-messages')).toHaveLength(1)
+  })
+
+  test('one cut short says so', async () => {
+    const { get } = await openStore({
+      'session:get-messages': () =>
+        reply({ messages: [assistant('last')], truncatedFromStart: true, totalMessageCount: 400 }),
+    })
+    await get().reloadActiveSession()
+    expect(get().messages[0]).toMatchObject({
+      role: 'system',
+      historyTruncation: { shown: 1, total: 400 },
+    })
+  })
+
+  test('a prompt sent while it loads is not lost', async () => {
+    let answer = () => {}
+    const { get, contents } = await openStore({
+      'session:get-messages': () =>
+        new Promise((resolve) => {
+          answer = () => resolve(reply({ messages: [assistant('old')] }))
+        }),
+    })
+    const loaded = get().reloadActiveSession()
+    await get().sendPrompt('new')
+    answer()
+    await loaded
+    expect(contents()).toEqual(['user: new'])
+    expect(get()).toMatchObject({ sessionLoading: false, reattachedMidTurn: true })
+  })
+})
+
+test('statistics of a session that was left are dropped', async () => {
+  let answer = () => {}
+  const { get, set, settle } = await openStore({
+    'session:get-stats': () =>
+      new Promise((resolve) => {
+        answer = () => resolve(reply({ totalMessages: 99 }))
+      }),
+  })
+  const refreshed = get().refreshSessionStats()
+  set({ activeSessionRuntimeId: 'b' })
+  answer()
+  await refreshed
+  await settle()
+  expect(get().sessionStats).toBeNull()
+})
+
+describe('the session list', () => {
+  test('many wishes for it while one is answered give one more', async () => {
+    let answer = () => {}
+    const { get, bridge, settle } = await openStore({
+      'session:list': () =>
+        new Promise((resolve) => {
+          answer = () => resolve([])
+        }),
+    })
+    const refreshed = Promise.all(Array.from({ length: 5 }, () => get().refreshSessionList()))
+    answer()
+    await settle()
+    answer()
+    await refreshed
+    expect(bridge.callsTo('session:list')).toHaveLength(2)
+  })
+
+  test('begins with the shown session until that is listed', async () => {
+    const { get, bridge } = await openStore()
+    await get().sendPrompt('first words')
+    await get().refreshSessionList()
+    expect(get().sessionList).toMatchObject([
+      { sessionId: 'a', vellSessionId: 'id-a', preview: 'first words', projectName: 'project' },
+    ])
+    const listed = { ...get().sessionList[0]!, name: 'listed' }
+    bridge.answers['session:list'] = () => [listed]
+    await get().refreshSessionList()
+    expect(get().sessionList).toEqual([listed])
+  })
+})
+
+describe('starting the agent', () => {
+  test('two starts that wait for the same last session start one agent', async () => {
+    let resume = (_file: string | null) => {}
+    const { get, set, bridge } = await openStore({
+      'session:resume-target': () =>
+        new Promise((resolve) => {
+          resume = resolve
+        }),
+      'vell:start': () => RUNNING,
+      'permission-rules:workspace-status': () => ({ hasWorkspaceRules: false }) as never,
+    })
+    set({ vellStatus: 'stopped' })
+    const opened = get().openLastSession()
+    const starts = Promise.all([get().startVell(), get().startVell({ model: 'm' })])
+    resume(null)
+    expect(await opened).toBe(false)
+    await starts
+    expect(bridge.callsTo('vell:start')).toEqual([[{ continueSession: false }]])
+    expect(get().vellStatus).toBe('running')
+  })
+
+  test('none starts when the last session brought one, which opens behind the current view', async () => {
+    const { get, set, bridge } = await openStore({
+      'session:resume-target': () => sessionFile('b'),
+    })
+    set({ vellStatus: 'stopped', sessionState: null, currentView: 'home' })
+    const opened = get().openLastSession()
+    await get().startVell()
+    expect(await opened).toBe(true)
+    expect(bridge.callsTo('vell:start')).toEqual([])
+    expect(get()).toMatchObject({ activeSessionRuntimeId: 'b', currentView: 'home' })
+  })
+
+  test('a late answer changes nothing in another workspace', async () => {
+    let answer = () => {}
+    const { get, set } = await openStore({
+      'vell:start': () =>
+        new Promise((resolve) => {
+          answer = () => resolve({ ...RUNNING, pid: 99 })
+        }),
+    })
+    set({ vellStatus: 'stopped', vellPid: null })
+    const started = get().startVell()
+    await eventually(() => expect(answer.length).toBe(0))
+    set({ activeWorkspace: { ...WORKSPACE, id: 'w2' } })
+    answer()
+    await started
+    expect(get()).toMatchObject({ vellStatus: 'stopped', vellPid: null })
+  })
+})
+
+describe('session tabs', () => {
+  test('closing the last one leaves an idle chat that starts no agent', async () => {
+    const { get, bridge } = await openStore({
+      'session:close-runtime': () => ({ replacementSessionPath: null }) as never,
+    })
+    await get().closeSessionTab('a')
+    expect(get()).toMatchObject({ sessionRuntimes: {}, vellStatus: 'stopped', messages: [] })
+    get().ensureNewSessionStarted()
+    expect(bridge.callsTo('vell:start')).toEqual([])
+  })
+
+  test('a working one is closed only when the user says so', async () => {
+    const { get, bridge } = await openStore()
+    get().handleSessionRuntime(runtime('a', { activity: 'working' }))
+    const closed = get().closeSessionTab('a')
+    expect(get().confirmRequest).toMatchObject({ danger: true })
+    get().resolveConfirm(false)
+    await closed
+    expect(bridge.callsTo('session:close-runtime')).toEqual([])
+  })
+
+  test('a background one changes nothing but its own record', async () => {
+    const { get } = await openStore()
+    const { vellStatus, isStreaming } = get()
+    get().handleSessionRuntime(
+      runtime('b', { active: false, status: 'error', activity: 'working' }),
+    )
+    expect(get()).toMatchObject({ vellStatus, isStreaming, activeSessionRuntimeId: 'a' })
+  })
+
+  test('one that was starting loads its history once', async () => {
+    const { get, bridge, settle } = await openStore({
+      'session:switch': () => runtime('b', { status: 'starting', sessionPath: null }),
+      'session:get-state': () => reply({ sessionFile: sessionFile('b') }),
+    })
+    await get().switchSession(sessionFile('b'))
+    expect(get().sessionLoading).toBe(true)
+    get().handleSessionRuntime(runtime('b'))
+    await settle()
+    get().handleSessionRuntime(runtime('b', { activity: 'completed' }))
+    await eventually(() => expect(get().sessionLoading).toBe(false))
+    expect(bridge.callsTo('session:get-messages')).toHaveLength(1)
+  })
+})
+
+test('an edited prompt goes on from a named fork', async () => {
+  const { get, set, bridge } = await openStore({
+    'session:get-fork-messages': () => [
+      { entryId: 'e1', text: 'a question of more than 24 letters' },
+    ],
+    'session:fork': () => reply({}),
+    'session:set-name': () => reply({}),
+    'session:get-messages': () => reply({ messages: [] }),
+  })
+  const content = 'a question of more than 24 letters'
+  set({ messages: [{ id: 'm1', role: 'user', content, timestamp: 1 }] })
+  expect(await get().editAndResend('m1', 'better')).toBe(true)
+  expect(bridge.callsTo('session:fork')).toEqual([['e1']])
+  expect(bridge.callsTo('session:set-name')).toEqual([['a question of more than … (edited)']])
+  expect(bridge.callsTo('vell:prompt')).toEqual([['better', undefined]])
+})

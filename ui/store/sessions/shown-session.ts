@@ -1,0 +1,82 @@
+import { pathsEqual } from '../../../shared/paths'
+import type { AgentSessionState } from '../../../shared/types/agent'
+import type { SessionListEntry } from '../../../shared/types/sessions'
+import { createStaleGuard } from '../stale-guard'
+import type { Slice } from '../store'
+import { workspaceOn } from '../workspaces/workspaces'
+import { loadHistory } from './history'
+import { whileShown } from './navigation'
+import { requestSwitch } from './switch'
+
+interface SessionState extends AgentSessionState {
+  messageCount?: number
+  isCompacting?: boolean
+}
+
+export interface SessionStats {
+  contextUsage?: { percent: number | null; tokens: number | null; contextWindow: number }
+  tokens?: { input: number; output: number }
+  cost?: number
+  totalMessages?: number
+  [field: string]: unknown
+}
+
+/** The session that the chat shows. */
+export interface SessionSlice {
+  /** What its agent says about it. */
+  sessionState: SessionState | null
+  sessionStats: SessionStats | null
+  sessionLoading: boolean
+  /** The file of the session that main was asked for, before anything else of it is known. */
+  awaitedSessionFile: string | null
+  switchSession: (sessionPath: string, projectPath?: string) => Promise<void>
+  reloadActiveSession: (options?: { refreshList?: boolean }) => Promise<void>
+  openSessionItem: (session: SessionListEntry) => Promise<void>
+  refreshSessionState: () => Promise<void>
+  refreshSessionStats: () => Promise<void>
+}
+
+const stateRequests = createStaleGuard()
+const statsRequests = createStaleGuard()
+
+export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
+  sessionState: null,
+  sessionStats: null,
+  sessionLoading: false,
+  awaitedSessionFile: null,
+  switchSession: (sessionPath, projectPath) => requestSwitch(set, get, sessionPath, projectPath),
+  reloadActiveSession: (options) => loadHistory(set, get, options),
+  openSessionItem: async ({ path, projectPath, projectName }) => {
+    const { activeWorkspace, activateWorkspace, createWorkspace, switchSession } = get()
+    if (projectPath && !(activeWorkspace && pathsEqual(activeWorkspace.path, projectPath))) {
+      if (!workspaceOn(get(), projectPath)) await createWorkspace(projectName, projectPath)
+      const workspace = workspaceOn(get(), projectPath)
+      // Without one main refuses the session, and the chat says why.
+      if (workspace && !(await activateWorkspace(workspace.id, { awaitingSession: true }))) return
+    }
+    await switchSession(path, projectPath || undefined)
+    set({ currentView: 'chat' })
+  },
+  refreshSessionState: async () => {
+    const isLatest = stateRequests.begin()
+    const isShown = whileShown(get)
+    try {
+      const reply = await window.vellDesktop.session.getState()
+      if (!isLatest() || !isShown() || !reply?.success || !reply.data) return
+      set({ sessionState: reply.data as SessionState })
+      void get().refreshSubagentTasks()
+    } catch {
+      // The state known before stays shown.
+    }
+  },
+  refreshSessionStats: async () => {
+    const isLatest = statsRequests.begin()
+    const isShown = whileShown(get)
+    try {
+      const reply = await window.vellDesktop.session.getStats()
+      if (isLatest() && isShown() && reply?.success && reply.data) set({ sessionStats: reply.data })
+    } catch {
+      // The statistics known before stay shown.
+    }
+  },
+})

@@ -1,0 +1,128 @@
+import { messageOf } from '../../../shared/values'
+import { t } from '../../i18n'
+import { addNotice, idleTurnState } from '../chat/messages'
+import { inBackground, refusalOf } from '../failures'
+import { returnQueuedFor } from '../prompts/send-queue'
+import { createStaleGuard } from '../stale-guard'
+import type { GetStore, SetStore } from '../store'
+import { scheduleSessionListRefresh } from './list'
+import {
+  arriveAtSession,
+  beginNavigation,
+  leaveSession,
+  sessionLoadGeneration,
+  whileMainMoves,
+} from './navigation'
+import { agentOfRuntime, isWorking } from './runtime-state'
+
+const COALESCE_MS = 40
+
+const requests = createStaleGuard()
+let waiting: { end: () => void } | null = null
+let pipeline: Promise<void> = Promise.resolve()
+
+/** Switches and history backfills run one after the other. */
+export function enqueueSessionStep(step: () => Promise<void>): Promise<void> {
+  pipeline = pipeline.then(step, step)
+  return pipeline
+}
+
+let isRequested = false
+
+/** The user has asked for another session, even if the chat doesn't show it yet. */
+export const isSwitchRequested = (): boolean => isRequested
+
+/** Of a burst of requests only the last one reaches main. */
+export async function requestSwitch(
+  set: SetStore,
+  get: GetStore,
+  path: string,
+  projectPath?: string,
+  { keepView = false } = {},
+): Promise<void> {
+  const isLatest = requests.begin()
+  waiting?.end()
+  const { sessionState, sessionLoading, messages } = get()
+  if (sessionState?.sessionFile === path && !sessionLoading && messages.length > 0) {
+    isRequested = false
+    if (!keepView) set(chatInFront)
+    return
+  }
+  isRequested = true
+  const generation = sessionLoadGeneration()
+  const isWanted = () => isLatest() && generation === sessionLoadGeneration()
+  await coalesce()
+  if (isWanted()) {
+    await enqueueSessionStep(async () => {
+      if (isWanted()) await showSession(set, get, path, projectPath, { isLatest, keepView })
+    })
+  }
+  if (isLatest()) isRequested = false
+}
+
+const chatInFront = { currentView: 'chat', composerFocusRequested: true } as const
+
+function coalesce(): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer)
+      waiting = null
+      resolve()
+    }
+    const timer = setTimeout(end, COALESCE_MS)
+    waiting = { end }
+  })
+}
+
+async function showSession(
+  set: SetStore,
+  get: GetStore,
+  path: string,
+  projectPath: string | undefined,
+  { isLatest, keepView }: { isLatest: () => boolean; keepView: boolean },
+): Promise<void> {
+  const isSameNavigation = beginNavigation()
+  const isCurrent = () => isLatest() && isSameNavigation()
+  const fail = (content: string) => {
+    returnQueuedFor(get, path)
+    set({ sessionLoading: false, awaitedSessionFile: null, ...idleTurnState() })
+    addNotice(get, content)
+  }
+  leaveSession(get().activeSessionRuntimeId)
+  get().clearMessages()
+  set({
+    sessionLoading: true,
+    awaitedSessionFile: path,
+    sessionState: null,
+    sessionStats: null,
+    activeSessionRuntimeId: null,
+    // Main keeps the dialog of the agent that is left and shows it again on return.
+    extensionUiRequest: null,
+  })
+  try {
+    const runtime = await whileMainMoves(window.vellDesktop.session.switch(path, projectPath))
+    const refusal = refusalOf(runtime)
+    if (!isCurrent()) {
+      if (refusal === null) leaveSession(runtime.runtimeId)
+      return
+    }
+    if (refusal !== null) {
+      fail(refusal || t('store.messages.cannotActivateSession'))
+      return
+    }
+    arriveAtSession()
+    const workspaceId = get().activeWorkspace?.id
+    if (workspaceId) inBackground(window.vellDesktop.ui.flushPendingPrompts(workspaceId))
+    set({
+      ...(!keepView && chatInFront),
+      newSessionStartSuppressed: false,
+      sessionLoading: runtime.status !== 'running',
+      ...agentOfRuntime(runtime),
+    })
+    void get().reloadActiveSession({ refreshList: false })
+    if (isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
+    scheduleSessionListRefresh(get)
+  } catch (error) {
+    if (isCurrent()) fail(t('store.messages.switchSessionError', { detail: messageOf(error) }))
+  }
+}

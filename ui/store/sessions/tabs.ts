@@ -1,0 +1,128 @@
+import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
+import { messageOf } from '../../../shared/values'
+import { t } from '../../i18n'
+import { isGlobalWorkflowOpen } from '../agent/workflows'
+import { addNotice, idleTurnState } from '../chat/messages'
+import { refusalOf } from '../failures'
+import type { AppStore, Slice } from '../store'
+import { followRuntime } from './follow-runtime'
+import { scheduleSessionListRefresh } from './list'
+import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
+import { agentOfNewRuntime, isWorking, withoutRuntime } from './runtime-state'
+import { launchTask, type TaskLaunch } from './task-launch'
+
+/** Every session tab is a runtime: an agent process of its own in main. */
+export interface SessionTabsSlice {
+  /** By runtime id, in the order they were first seen. */
+  sessionRuntimes: Record<string, SessionRuntimeInfo>
+  /** The runtime whose session the chat shows. */
+  activeSessionRuntimeId: string | null
+  createNewSession: () => Promise<void>
+  /** True when a session started with the prompt. */
+  launchTask: (task: TaskLaunch) => Promise<boolean>
+  closeSessionTab: (runtimeId: string) => Promise<void>
+  handleSessionRuntime: (runtime: SessionRuntimeInfo) => void
+}
+
+export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
+  sessionRuntimes: {},
+  activeSessionRuntimeId: null,
+  createNewSession: async () => {
+    const isCurrent = beginNavigation()
+    try {
+      const runtime = await whileMainMoves(window.vellDesktop.session.createNew())
+      if (!isCurrent()) return
+      const refusal = refusalOf(runtime)
+      if (refusal !== null) {
+        addNotice(get, refusal || t('store.messages.cannotCreateSession'))
+        set(idleTurnState())
+        return
+      }
+      arriveAtSession()
+      get().clearMessages()
+      set({
+        currentView: 'chat',
+        sessionState: null,
+        sessionStats: null,
+        composerFocusRequested: true,
+        newSessionStartSuppressed: false,
+        sessionLoading: false,
+        ...agentOfNewRuntime(runtime),
+      })
+      scheduleSessionListRefresh(get)
+    } catch (error) {
+      if (!isCurrent()) return
+      addNotice(get, t('store.messages.newSessionError', { detail: messageOf(error) }))
+    }
+  },
+  launchTask: (task) => launchTask(set, get, task),
+  closeSessionTab: async (runtimeId) => {
+    const runtime = get().sessionRuntimes[runtimeId]
+    if (!runtime) return
+    if (isWorking(runtime)) {
+      const confirmed = await get().requestConfirm({
+        title: t('store.confirm.closeSessionTabTitle'),
+        message: t('store.confirm.closeSessionTabMessage'),
+        confirmLabel: t('store.confirm.closeTabLabel'),
+        cancelLabel: t('store.confirm.keepWorkingLabel'),
+        danger: true,
+      })
+      if (!confirmed) return
+    }
+    const wasShown =
+      runtimeId === get().activeSessionRuntimeId || get().sessionRuntimes[runtimeId]?.active
+    try {
+      const closed = await window.vellDesktop.session.closeRuntime(runtimeId)
+      if (!closed) return
+      set((state) => withoutRuntime(state, runtimeId))
+      if (wasShown && closed.replacementSessionPath) {
+        // The agent's state may be the replacement's already, the messages are still the old ones.
+        get().clearMessages()
+        set({ sessionLoading: true })
+        await get().switchSession(closed.replacementSessionPath, get().activeWorkspace?.path)
+      } else if (wasShown) {
+        get().clearMessages()
+        set({
+          sessionState: null,
+          sessionStats: null,
+          sessionLoading: false,
+          activeSessionRuntimeId: null,
+          vellStatus: 'stopped',
+          vellPid: null,
+          vellError: null,
+          newSessionStartSuppressed: true,
+        })
+      }
+      await get().refreshSessionList()
+    } catch (error) {
+      addNotice(get, t('store.messages.closeSessionError', { detail: messageOf(error) }))
+    }
+  },
+  handleSessionRuntime: (runtime) => followRuntime(set, get, runtime),
+})
+
+/** A workspace's session tabs, newest first. */
+export function sessionTabs(
+  runtimes: Record<string, SessionRuntimeInfo>,
+  workspaceId: string | undefined,
+): SessionRuntimeInfo[] {
+  return Object.values(runtimes)
+    .filter((runtime) => runtime.workspaceId === workspaceId && runtime.sessionPath)
+    .reverse()
+}
+
+export function adjacentTabIndex(
+  activeIndex: number,
+  count: number,
+  direction: 'next' | 'previous',
+): number | null {
+  if (count === 0) return null
+  if (activeIndex < 0) return direction === 'next' ? 0 : count - 1
+  return (activeIndex + (direction === 'next' ? 1 : count - 1)) % count
+}
+
+/** The tab in front of the user, if any. */
+export function sessionTabToClose(state: AppStore): string | null {
+  const isChatVisible = state.currentView === 'chat' && !isGlobalWorkflowOpen(state)
+  return isChatVisible ? state.activeSessionRuntimeId : null
+}

@@ -1,0 +1,74 @@
+import { messageOf } from '../../../shared/values'
+import { t } from '../../i18n'
+import { addNotice } from '../chat/messages'
+import type { GetStore, SetStore } from '../store'
+import { scheduleSessionListRefresh } from './list'
+import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
+import { agentOfNewRuntime } from './runtime-state'
+
+const MAX_TAB_LABEL = 60
+
+export interface TaskLaunch {
+  workspaceId: string
+  prompt: string
+  /** In a git worktree of its own. */
+  isolated: boolean
+}
+
+export async function launchTask(
+  set: SetStore,
+  get: GetStore,
+  { workspaceId, prompt: typed, isolated }: TaskLaunch,
+): Promise<boolean> {
+  const prompt = typed.trim()
+  if (!prompt) return false
+  let isCurrent = () => true
+  try {
+    if (!(await get().activateWorkspace(workspaceId, { awaitingSession: true }))) return false
+    const worktree = isolated ? await openWorktree(get, workspaceId, prompt) : null
+    if (worktree && !(await get().activateWorkspace(worktree.id, { awaitingSession: true }))) {
+      return false
+    }
+    isCurrent = beginNavigation()
+    const runtime = await whileMainMoves(
+      window.vellDesktop.session.launchTask({ workspaceId: worktree?.id ?? workspaceId, prompt }),
+    )
+    if (!isCurrent()) return false
+    arriveAtSession()
+    get().clearMessages()
+    set({
+      currentView: 'chat',
+      sessionState: null,
+      sessionStats: null,
+      sessionLoading: true,
+      ...agentOfNewRuntime(runtime),
+    })
+    if (worktree?.isReused) addNotice(get, t('store.messages.reusedWorktree'))
+    scheduleSessionListRefresh(get)
+    return true
+  } catch (error) {
+    if (isCurrent()) {
+      addNotice(get, t('store.messages.taskLaunchError', { detail: messageOf(error) }))
+      set({ sessionLoading: false })
+    }
+    return false
+  }
+}
+
+async function openWorktree(get: GetStore, sourceWorkspaceId: string, taskPrompt: string) {
+  const known = new Set(get().workspaces.map(({ id }) => id))
+  const workspace = await window.vellDesktop.workspace.createTab({
+    name: taskLabel(taskPrompt),
+    sourceWorkspaceId,
+    taskPrompt,
+    startVell: false,
+  })
+  await get().loadWorkspaces()
+  const isAdopted = workspace.kind === 'worktree' && workspace.managed === false
+  return { id: workspace.id, isReused: known.has(workspace.id) || isAdopted }
+}
+
+function taskLabel(prompt: string): string {
+  const firstLine = prompt.split(/\r?\n/, 1)[0]!.trim()
+  return firstLine.slice(0, MAX_TAB_LABEL) || t('store.messages.defaultTaskLabel')
+}

@@ -1,0 +1,133 @@
+import type { CliRunResult } from '../../../shared/types/agent'
+import type {
+  CatalogPackage,
+  InstalledPackage,
+  PackageUpdate,
+  SkillInfo,
+} from '../../../shared/types/extensions'
+import { messageOf } from '../../../shared/values'
+import { t } from '../../i18n'
+import { createStaleGuard } from '../stale-guard'
+import type { Slice } from '../store'
+
+interface PackageNotification {
+  type: 'success' | 'error'
+  message: string
+}
+
+export interface PackagesSlice {
+  installedPackages: InstalledPackage[]
+  catalogPackages: CatalogPackage[]
+  packageLoading: boolean
+  catalogLoading: boolean
+  packageNotification: PackageNotification | null
+  packageUpdates: PackageUpdate[]
+  packageUpdatesChecking: boolean
+  installedSkills: SkillInfo[]
+  loadInstalledPackages: () => Promise<void>
+  installPackage: (spec: string) => Promise<void>
+  removePackage: (spec: string) => Promise<void>
+  updatePackage: (spec: string) => Promise<void>
+  updateAllPackages: () => Promise<void>
+  checkPackageUpdates: () => Promise<void>
+  loadCatalog: () => Promise<void>
+  clearPackageNotification: () => void
+  loadSkills: () => Promise<void>
+}
+
+const updateChecks = createStaleGuard()
+
+export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
+  const change = async (
+    run: () => Promise<CliRunResult>,
+    texts: { done: string; failed: string },
+  ) => {
+    set({ packageLoading: true, packageNotification: null })
+    try {
+      const { success, output } = await run()
+      await get().loadInstalledPackages()
+      set({
+        packageNotification: success
+          ? { type: 'success', message: texts.done }
+          : { type: 'error', message: output || texts.failed },
+      })
+    } catch (error) {
+      set({ packageNotification: { type: 'error', message: messageOf(error) } })
+    } finally {
+      set({ packageLoading: false })
+    }
+  }
+
+  return {
+    installedPackages: [],
+    catalogPackages: [],
+    packageLoading: false,
+    catalogLoading: false,
+    packageNotification: null,
+    packageUpdates: [],
+    packageUpdatesChecking: false,
+    installedSkills: [],
+    loadInstalledPackages: async () => {
+      try {
+        set({ installedPackages: await window.vellDesktop.packages.listInstalled() })
+      } catch {
+        // The list known before stays shown.
+      }
+    },
+    installPackage: (spec) =>
+      change(() => window.vellDesktop.packages.install(spec), {
+        done: t('store.messages.installedPackage', { spec }),
+        failed: t('store.messages.installFailed'),
+      }),
+    removePackage: (spec) =>
+      change(() => window.vellDesktop.packages.remove(spec), {
+        done: t('store.messages.removedPackage', { spec }),
+        failed: t('store.messages.removePackageFailed'),
+      }),
+    updatePackage: async (spec) => {
+      await change(() => window.vellDesktop.packages.update(spec), {
+        done: t('store.messages.updatedPackage', { spec }),
+        failed: t('store.messages.updatePackageFailed'),
+      })
+      await get().checkPackageUpdates()
+    },
+    updateAllPackages: async () => {
+      await change(() => window.vellDesktop.packages.updateAll(), {
+        done: t('store.messages.updatedAllPackages'),
+        failed: t('store.messages.updatePackageFailed'),
+      })
+      // Some may be up to date even when the whole failed.
+      await get().checkPackageUpdates()
+    },
+    checkPackageUpdates: async () => {
+      const isLatest = updateChecks.begin()
+      set({ packageUpdatesChecking: true })
+      try {
+        const packageUpdates = await window.vellDesktop.packages.checkUpdates()
+        if (isLatest()) set({ packageUpdates })
+      } catch {
+        // The updates known before stay shown.
+      } finally {
+        if (isLatest()) set({ packageUpdatesChecking: false })
+      }
+    },
+    loadCatalog: async () => {
+      set({ catalogLoading: true })
+      try {
+        set({ catalogPackages: await window.vellDesktop.packages.fetchCatalog() })
+      } catch {
+        // The catalogue known before stays shown.
+      } finally {
+        set({ catalogLoading: false })
+      }
+    },
+    clearPackageNotification: () => set({ packageNotification: null }),
+    loadSkills: async () => {
+      try {
+        set({ installedSkills: await window.vellDesktop.skills.list() })
+      } catch {
+        // The skills known before stay shown.
+      }
+    },
+  }
+}

@@ -1,0 +1,103 @@
+import { messageOf } from '../../../shared/values'
+import { t } from '../../i18n'
+import { workspaceHasLiveVell } from '../agent/process'
+import { addNotice, idleTurnState } from '../chat/messages'
+import { inBackground } from '../failures'
+import { scheduleSessionListRefresh } from '../sessions/list'
+import { arriveAtSession, beginNavigation, whileMainMoves } from '../sessions/navigation'
+import { agentOfRuntime, isWorking } from '../sessions/runtime-state'
+import type { AppStore, GetStore, SetStore } from '../store'
+
+export interface ActivationOptions {
+  /** The caller switches to a session right after. */
+  awaitingSession?: boolean
+  skipDirtyConfirm?: boolean
+}
+
+export async function showWorkspace(
+  set: SetStore,
+  get: GetStore,
+  id: string,
+  { awaitingSession = false, skipDirtyConfirm = false }: ActivationOptions = {},
+): Promise<boolean> {
+  if (get().activeWorkspace?.id === id) return true
+  if (!skipDirtyConfirm && !(await get().confirmDiscardEditorChanges())) return false
+  try {
+    const workspace = await whileMainMoves(window.vellDesktop.workspace.setActive(id))
+    get().setPermissionRulesDraft('workspace', null)
+    beginNavigation()
+    arriveAtSession()
+    get().clearMessages()
+    const isLive = workspaceHasLiveVell(get().sessionRuntimes, id)
+    set(({ workspaces }) => {
+      const place = workspaces.findIndex((known) => known.id === id)
+      return {
+        workspaces: place < 0 ? [...workspaces, workspace] : workspaces.with(place, workspace),
+        activeWorkspace: workspace,
+        ...noSession(),
+        vellStatus: isLive ? 'running' : 'stopped',
+        sessionLoading: isLive || awaitingSession,
+      }
+    })
+    inBackground(window.vellDesktop.ui.flushPendingPrompts(id))
+    scheduleSessionListRefresh(get)
+    if (awaitingSession) return true
+    if (isLive) joinLiveSession(set, get, id)
+    else void get().openLastSession()
+    return true
+  } catch (error) {
+    addNotice(get, t('store.messages.switchWorkspaceError', { detail: messageOf(error) }))
+    return false
+  }
+}
+
+function joinLiveSession(set: SetStore, get: GetStore, workspaceId: string): void {
+  void get().reloadActiveSession({ refreshList: false })
+  const runtime = Object.values(get().sessionRuntimes).find(
+    (candidate) => candidate.workspaceId === workspaceId && candidate.active,
+  )
+  if (runtime?.status === 'running') set(agentOfRuntime(runtime))
+  if (runtime && isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
+}
+
+/** Follows main where it changed the active workspace by itself. */
+export async function adoptMainSideActivation(
+  set: SetStore,
+  get: GetStore,
+  previousId: string | null,
+): Promise<void> {
+  const { activeWorkspace } = get()
+  if ((activeWorkspace?.id ?? null) === previousId) return
+  beginNavigation()
+  arriveAtSession()
+  get().setPermissionRulesDraft('workspace', null)
+  // What is on screen belongs to the workspace that is gone.
+  get().clearMessages()
+  set({
+    ...noSession(),
+    ...idleTurnState(),
+    activeSessionRuntimeId: null,
+    timelineEvents: [],
+    vellStatus: 'stopped',
+    vellStartupPhase: null,
+    sessionLoading: false,
+  })
+  if (!activeWorkspace) return
+  inBackground(window.vellDesktop.ui.flushPendingPrompts(activeWorkspace.id))
+  if (previousId === null) return
+  const isOpened = await get().openLastSession()
+  if (!isOpened && get().activeWorkspace?.id === activeWorkspace.id) await get().startVell()
+}
+
+function noSession(): Partial<AppStore> {
+  return {
+    sessionState: null,
+    sessionStats: null,
+    extensionUiRequest: null,
+    previewTarget: null,
+    editorDirty: false,
+    vellPid: null,
+    vellError: null,
+    newSessionStartSuppressed: false,
+  }
+}

@@ -1,0 +1,133 @@
+import { describe, expect, test } from 'vitest'
+import type { Workspace } from '../../../shared/types/workspace'
+import { eventually } from '../../../test/eventually'
+import { openStore, runtime, sessionFile, WORKSPACE } from '../testing'
+import { moveProjectTab, projectTabs } from './project-tabs'
+
+const OTHER: Workspace = { ...WORKSPACE, id: 'w2', path: '/other', createdAt: 2 }
+
+describe('activating a workspace', () => {
+  test('with an agent at work joins its turn', async () => {
+    const { get, set, contents } = await openStore({ 'workspace:set-active': () => OTHER })
+    set({ workspaces: [WORKSPACE, OTHER] })
+    get().handleSessionRuntime(runtime('b', { workspaceId: 'w2', activity: 'working' }))
+    expect(await get().activateWorkspace('w2')).toBe(true)
+    expect(get()).toMatchObject({
+      activeWorkspace: OTHER,
+      vellStatus: 'running',
+      isStreaming: true,
+    })
+    await eventually(() => expect(contents()).toEqual(['assistant: history of a']))
+  })
+
+  test('without one opens its last session and starts no agent', async () => {
+    const { get, bridge } = await openStore({
+      'workspace:set-active': () => OTHER,
+      'session:resume-target': () => sessionFile('b'),
+    })
+    await get().activateWorkspace('w2')
+    expect(get()).toMatchObject({ vellStatus: 'stopped', messages: [] })
+    await eventually(() => expect(get().activeSessionRuntimeId).toBe('b'))
+    expect(bridge.callsTo('vell:start')).toEqual([])
+  })
+
+  test('is up to the user while edits are unsaved', async () => {
+    const { get, bridge } = await openStore()
+    get().setEditorDirty(true)
+    const activated = get().activateWorkspace('w2')
+    get().resolveConfirm(false)
+    expect(await activated).toBe(false)
+    expect(bridge.callsTo('workspace:set-active')).toEqual([])
+    expect(get().activeWorkspace).toBe(WORKSPACE)
+  })
+})
+
+test('a removed workspace leaves no draft and no queue, and the next one is shown', async () => {
+  const { get, set, bridge } = await openStore({
+    'workspace:remove': () => ({ preservedWorktreePaths: ['/kept'] }),
+    'session:resume-target': () => sessionFile('b'),
+  })
+  set({ workspaces: [WORKSPACE, OTHER], heldSendQueues: ['w1'] })
+  get().saveComposerDraft('w1', { text: 'draft', attachments: [] })
+  get().queuePrompt('w1', 'queued', [])
+  bridge.answers['workspace:list'] = () => [OTHER]
+  bridge.answers['workspace:get-active'] = () => OTHER
+  const removed = get().removeWorkspace('w1')
+  expect(get().confirmRequest).toMatchObject({ title: 'Remove workspace', danger: true })
+  get().resolveConfirm(true)
+  await removed
+  expect(get()).toMatchObject({
+    activeWorkspace: OTHER,
+    composerDrafts: {},
+    sendQueues: {},
+    heldSendQueues: [],
+    activeSessionRuntimeId: 'b',
+  })
+  await eventually(() => expect(get().messages).toHaveLength(2))
+  expect(get().messages.at(-1)?.content).toContain('/kept')
+})
+
+test('a workspace that brings allow rules is asked about once', async () => {
+  const saved: string[][] = []
+  const { get, bridge } = await openStore({
+    'permission-rules:workspace-status': () => ({
+      hasWorkspaceRules: true,
+      workspacePath: '/project',
+      acknowledged: saved.length > 0,
+      trusted: false,
+      hasAllowRules: true,
+    }),
+    'permission-rules:set-workspace-trust': () => ({}) as never,
+    'settings:get-all': () => ({ permissionRulesAckWorkspaces: [] }) as never,
+    'settings:save': (patch) => {
+      saved.push(patch.permissionRulesAckWorkspaces!)
+      return patch as never
+    },
+  })
+  const asked = get().maybeWarnWorkspacePermissionRules()
+  await eventually(() => expect(get().confirmRequest?.title).toBe('Trust this workspace?'))
+  get().resolveConfirm(false)
+  await asked
+  await get().maybeWarnWorkspacePermissionRules()
+  expect(saved).toEqual([['/project']])
+  expect(bridge.callsTo('permission-rules:set-workspace-trust')).toEqual([])
+})
+
+test('trust goes to the folder asked about, also when another one is shown by then', async () => {
+  const { get, set, bridge } = await openStore({
+    'permission-rules:workspace-status': () => ({
+      hasWorkspaceRules: true,
+      workspacePath: '/project',
+      acknowledged: false,
+      trusted: false,
+      hasAllowRules: true,
+    }),
+    'permission-rules:set-workspace-trust': () => ({}) as never,
+    'settings:get-all': () => ({ permissionRulesAckWorkspaces: ['/project'] }) as never,
+  })
+  const asked = get().maybeWarnWorkspacePermissionRules()
+  await eventually(() => expect(get().confirmRequest).not.toBeNull())
+  set({ activeWorkspace: OTHER })
+  get().resolveConfirm(true)
+  await asked
+  expect(bridge.callsTo('permission-rules:set-workspace-trust')).toEqual([[true, '/project']])
+})
+
+test('project tabs stand in the order the user gave them, then by age', () => {
+  const tab = (id: string, createdAt: number) => ({ ...WORKSPACE, id, createdAt })
+  const tabs = projectTabs(
+    [tab('new', 9), tab('old', 1), tab('b', 5), tab('a', 5)],
+    ['a', 'gone', 'b'],
+  )
+  expect(tabs.map(({ id }) => id)).toEqual(['a', 'b', 'old', 'new'])
+})
+
+test.each([
+  ['a', 'c', 'before', 'bac'],
+  ['a', 'c', 'after', 'bca'],
+  ['c', 'a', 'before', 'cab'],
+  ['a', 'a', 'after', 'abc'],
+  ['a', 'x', 'after', 'abc'],
+] as const)('dragging %s to %s (%s) gives %s', (source, target, placement, expected) => {
+  expect(moveProjectTab(['a', 'b', 'c'], source, target, placement).join('')).toBe(expected)
+})

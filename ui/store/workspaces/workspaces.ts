@@ -1,0 +1,215 @@
+import { baseName, pathsEqual } from '../../../shared/paths'
+import type { LinkedTaskOptions } from '../../../shared/types/git'
+import type { Workspace } from '../../../shared/types/workspace'
+import { messageOf } from '../../../shared/values'
+import { EMPTY_COMPOSER_DRAFT } from '../../composer/compose-prompt'
+import { t } from '../../i18n'
+import { addNotice } from '../chat/messages'
+import { withoutHeld, withoutWorkspaceQueue } from '../prompts/queued'
+import type { AppStore, Slice } from '../store'
+import { type ActivationOptions, adoptMainSideActivation, showWorkspace } from './activation'
+import {
+  moveProjectTab,
+  projectTabs,
+  readProjectTabOrder,
+  rememberProjectTabOrder,
+  type TabPlacement,
+} from './project-tabs'
+import { confirmRemoval } from './removal'
+import { warnAboutWorkspaceRules } from './rules'
+
+/** What the dialog of linked tasks shows. */
+type LinkedTaskDialog = { view: 'start' } | { view: 'edit'; setId: string | null }
+
+export interface WorkspacesSlice {
+  workspaces: Workspace[]
+  activeWorkspace: Workspace | null
+  /** Workspace ids in the order the user gave their tabs. */
+  projectTabOrder: string[]
+  linkedTaskDialog: LinkedTaskDialog | null
+  setLinkedTaskDialog: (dialog: LinkedTaskDialog | null) => void
+  loadWorkspaces: () => Promise<void>
+  createWorkspace: (name: string, path: string) => Promise<void>
+  createWorktreeTab: () => Promise<void>
+  /** True once the tab exists; a failure reaches the caller. */
+  createLinkedTaskTab: (options: LinkedTaskOptions) => Promise<boolean>
+  addRepoToLinkedTask: () => Promise<void>
+  /** True when the folder is the active workspace. */
+  openFolderAsWorkspace: (folder: string) => Promise<boolean>
+  /** True when the workspace is active afterwards. */
+  activateWorkspace: (workspaceId: string, options?: ActivationOptions) => Promise<boolean>
+  removeWorkspace: (workspaceId: string) => Promise<void>
+  renameWorkspace: (workspaceId: string, name: string) => Promise<void>
+  changeWorkspaceFolder: (workspaceId: string, folder: string) => Promise<void>
+  reorderProjectTab: (sourceId: string, targetId: string, placement: TabPlacement) => void
+  maybeWarnWorkspacePermissionRules: () => Promise<void>
+}
+
+export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
+  const showNewTab = async (workspaceId: string) => {
+    await get().loadWorkspaces()
+    const isShown = await get().activateWorkspace(workspaceId, { skipDirtyConfirm: true })
+    if (isShown) set({ currentView: 'chat' })
+    return isShown
+  }
+
+  return {
+    workspaces: [],
+    activeWorkspace: null,
+    projectTabOrder: readProjectTabOrder(),
+    linkedTaskDialog: null,
+    setLinkedTaskDialog: (linkedTaskDialog) => set({ linkedTaskDialog }),
+    loadWorkspaces: async () => {
+      try {
+        const { list, getActive } = window.vellDesktop.workspace
+        const [workspaces, activeWorkspace] = await Promise.all([list(), getActive()])
+        set({ workspaces, activeWorkspace })
+      } catch {
+        // The workspaces known before stay shown.
+      }
+    },
+    createWorkspace: async (name, path) => {
+      try {
+        const existing = workspaceOn(get(), path)
+        if (existing) {
+          await get().activateWorkspace(existing.id)
+          return
+        }
+        const previousId = get().activeWorkspace?.id ?? null
+        await window.vellDesktop.workspace.create(name, path)
+        await get().loadWorkspaces()
+        await adoptMainSideActivation(set, get, previousId)
+      } catch (error) {
+        addNotice(get, t('store.messages.createWorkspaceError', { detail: messageOf(error) }))
+      }
+    },
+    createWorktreeTab: async () => {
+      if (!(await get().confirmDiscardEditorChanges())) return
+      try {
+        const workspace = await window.vellDesktop.workspace.createTab()
+        const isShown = await showNewTab(workspace.id)
+        if (isShown && workspace.kind === 'worktree' && workspace.sourceWasDirty) {
+          addNotice(get, t('store.messages.tabFromLastCommit'))
+        }
+      } catch (error) {
+        const detail = messageOf(error)
+        addNotice(
+          get,
+          /not a git repository/i.test(detail)
+            ? t('store.messages.notGitRepository')
+            : t('store.messages.newIsolatedTabError', { detail }),
+        )
+      }
+    },
+    createLinkedTaskTab: async (options) => {
+      if (!(await get().confirmDiscardEditorChanges())) return false
+      const workspace = await window.vellDesktop.linkedTask.create(options)
+      await showNewTab(workspace.id)
+      return true
+    },
+    addRepoToLinkedTask: async () => {
+      const { activeWorkspace } = get()
+      if (activeWorkspace?.kind !== 'repoSet') return
+      try {
+        const title = t('repoSets.edit.pickFolderTitle')
+        const folder = await window.vellDesktop.system.openDialog({ title })
+        if (!folder) return
+        await window.vellDesktop.linkedTask.addRepo(activeWorkspace.id, folder)
+        await get().loadWorkspaces()
+      } catch (error) {
+        addNotice(get, t('store.messages.addRepositoryError', { detail: messageOf(error) }))
+      }
+    },
+    openFolderAsWorkspace: async (folder) => {
+      if (!folder) return false
+      try {
+        const { exists, isDirectory } = await window.vellDesktop.system.pathKind(folder)
+        if (!exists || !isDirectory) {
+          addNotice(get, t('store.messages.notAFolder', { path: folder }))
+          set({ currentView: 'chat' })
+          return false
+        }
+        const { activeWorkspace, vellStatus, startVell } = get()
+        if (activeWorkspace && pathsEqual(activeWorkspace.path, folder)) {
+          set({ currentView: 'chat' })
+          if (vellStatus !== 'running') await startVell()
+          return true
+        }
+        if (!workspaceOn(get(), folder)) {
+          await get().createWorkspace(baseName(folder), folder)
+        }
+        const workspace = workspaceOn(get(), folder)
+        if (!workspace || !(await get().activateWorkspace(workspace.id))) return false
+        set({ currentView: 'chat' })
+        return true
+      } catch (error) {
+        addNotice(get, t('store.messages.openFolderError', { detail: messageOf(error) }))
+        return false
+      }
+    },
+    activateWorkspace: (workspaceId, options) => showWorkspace(set, get, workspaceId, options),
+    removeWorkspace: async (workspaceId) => {
+      const { workspaces, activeWorkspace, requestConfirm, confirmDiscardEditorChanges } = get()
+      const workspace = workspaces.find(({ id }) => id === workspaceId)
+      if (!(await requestConfirm(confirmRemoval(workspaceId, workspace)))) return
+      const isActive = activeWorkspace?.id === workspaceId
+      if (isActive && !(await confirmDiscardEditorChanges())) return
+      try {
+        const previousId = get().activeWorkspace?.id ?? null
+        const { preservedWorktreePaths } = await window.vellDesktop.workspace.remove(workspaceId)
+        await get().loadWorkspaces()
+        get().saveComposerDraft(workspaceId, EMPTY_COMPOSER_DRAFT)
+        set(({ sendQueues, heldSendQueues }) => ({
+          sendQueues: withoutWorkspaceQueue(sendQueues, workspaceId),
+          heldSendQueues: withoutHeld(heldSendQueues, workspaceId),
+        }))
+        await adoptMainSideActivation(set, get, previousId)
+        if (preservedWorktreePaths?.length) {
+          const path = preservedWorktreePaths.join(', ')
+          addNotice(get, t('store.messages.tabClosedWorktreePreserved', { path }))
+        }
+      } catch (error) {
+        addNotice(get, t('store.messages.removeWorkspaceError', { detail: messageOf(error) }))
+      }
+    },
+    renameWorkspace: async (workspaceId, name) => {
+      try {
+        await window.vellDesktop.workspace.rename(workspaceId, name)
+        await get().loadWorkspaces()
+        await get().refreshSessionList()
+      } catch {
+        // The workspace keeps the name it had.
+      }
+    },
+    changeWorkspaceFolder: async (workspaceId, folder) => {
+      const { activeWorkspace, confirmSessionChange, confirmDiscardEditorChanges } = get()
+      const isActive = activeWorkspace?.id === workspaceId
+      if (isActive && !(await confirmSessionChange('changeFolder'))) return
+      if (isActive && !(await confirmDiscardEditorChanges())) return
+      // An agent's folder is fixed when it starts.
+      const needsRestart = isActive && get().vellStatus === 'running'
+      try {
+        await window.vellDesktop.workspace.changePath(workspaceId, folder)
+        await get().loadWorkspaces()
+        if (isActive) set({ previewTarget: null, editorDirty: false })
+        if (needsRestart) await get().restartVell()
+      } catch (error) {
+        addNotice(get, t('store.messages.changeFolderError', { detail: messageOf(error) }))
+      }
+    },
+    reorderProjectTab: (sourceId, targetId, placement) => {
+      const { workspaces, projectTabOrder } = get()
+      const shown = projectTabs(workspaces, projectTabOrder).map(({ id }) => id)
+      const order = moveProjectTab(shown, sourceId, targetId, placement)
+      if (order.every((id, place) => id === shown[place])) return
+      set({ projectTabOrder: order })
+      rememberProjectTabOrder(order)
+    },
+    maybeWarnWorkspacePermissionRules: () => warnAboutWorkspaceRules(get),
+  }
+}
+
+export const workspaceOn = (
+  { workspaces }: Pick<AppStore, 'workspaces'>,
+  folder: string,
+): Workspace | undefined => workspaces.find(({ path }) => pathsEqual(path, folder))

@@ -27,6 +27,15 @@ function stop(): void {
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
 
+// The shell between npm and us dies of a signal without handing it on.
+const parent = process.ppid
+const watch = setInterval(() => {
+  if (process.ppid === parent) return
+  clearInterval(watch)
+  stop()
+}, 300)
+watch.unref()
+
 const STAND_IN = join(ROOT, 'dist', 'node_modules', 'electron', 'run.js')
 
 const electron = electronBinary()

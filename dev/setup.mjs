@@ -1,22 +1,14 @@
 // Runs before every command, so it uses nothing but Node and is quick when all is there.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { findChromium, findOnPath, NO_CHROMIUM } from '../shell/find-chromium.js'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const stamp = join(root, 'node_modules', '.setup-lock')
-
-const onPath = (name) =>
-  (process.env.PATH ?? '').split(delimiter).some((folder) => {
-    try {
-      accessSync(join(folder, name), constants.X_OK)
-      return true
-    } catch {
-      return false
-    }
-  })
+const systemStamp = join(root, 'node_modules', '.setup-system')
 
 function run(command, args, env = {}) {
   console.log(`> ${command} ${args.join(' ')}`)
@@ -55,25 +47,27 @@ function isComplete() {
 
 /** Tests and, without Electron's binary, the window need Chromium; a machine without a screen a virtual one. */
 function installBrowser() {
-  if (process.platform !== 'linux') return
-  const { CHROMIUM_PATH, DISPLAY, WAYLAND_DISPLAY } = process.env
-  const hasBrowser =
-    CHROMIUM_PATH ||
-    ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'].some(onPath)
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env
   const missing = [
-    !hasBrowser && 'chromium',
-    !DISPLAY && !WAYLAND_DISPLAY && !onPath('Xvfb') && 'xvfb',
+    !findChromium() && 'chromium',
+    !DISPLAY && !WAYLAND_DISPLAY && !findOnPath('Xvfb') && 'xvfb',
     !existsSync('/usr/share/fonts') && 'fonts-dejavu-core',
     !existsSync('/usr/share/fonts/opentype/noto') && 'fonts-noto-cjk',
   ].filter(Boolean)
-  if (missing.length === 0) return
-  if (process.getuid() === 0 && onPath('apt-get')) {
-    const env = { DEBIAN_FRONTEND: 'noninteractive' }
-    const install = ['install', '-y', '-qq', '--no-install-recommends', ...missing]
-    if (run('apt-get', ['update', '-qq'], env) && run('apt-get', install, env)) return
-  }
-  if (!hasBrowser) console.error(`Please install Chromium (packages: ${missing.join(' ')}).`)
+  const wanted = missing.join(' ')
+  const asked = existsSync(systemStamp) ? readFileSync(systemStamp, 'utf8') : ''
+  if (wanted === asked || process.getuid() !== 0 || !findOnPath('apt-get')) return
+  const env = { DEBIAN_FRONTEND: 'noninteractive' }
+  const install = ['install', '-y', '-qq', '--no-install-recommends', ...missing]
+  const isDone = run('apt-get', ['update', '-qq'], env) && run('apt-get', install, env)
+  // What can't be had today is not asked for at every start; Chromium is.
+  if (!isDone && findChromium()) writeFileSync(systemStamp, wanted)
 }
 
 installPackages()
-installBrowser()
+if (process.platform === 'linux') installBrowser()
+// Electron may do for a start, which sees to that itself.
+if (!/^pre(start|dev)$/.test(process.env.npm_lifecycle_event ?? '') && !findChromium()) {
+  console.error(NO_CHROMIUM)
+  process.exit(1)
+}

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { canSandbox } from '../bin/sandbox.js'
+import { findChromium, NO_CHROMIUM } from '../shell/find-chromium.js'
 import { electronBinary } from './electron-binary'
 import { buildIfChanged } from './fresh-build'
 import { ROOT } from './root'
@@ -39,6 +40,10 @@ watch.unref()
 const STAND_IN = join(ROOT, 'dist', 'node_modules', 'electron', 'run.js')
 
 const electron = electronBinary()
+if (!electron && !findChromium()) {
+  console.error(NO_CHROMIUM)
+  process.exit(1)
+}
 const [command, ...switches] = electron
   ? [electron, ...(canSandbox(electron) ? [] : ['--no-sandbox'])]
   : [process.execPath, STAND_IN]

@@ -1,54 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, constants, mkdirSync, statfsSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { mkdirSync, statfsSync } from 'node:fs'
 import type { Duplex } from 'node:stream'
 import { DevTools } from './devtools'
-
-const NAMES = [
-  'chromium',
-  'chromium-browser',
-  'google-chrome',
-  'google-chrome-stable',
-  'microsoft-edge',
-]
-
-const APPLICATIONS: Partial<Record<NodeJS.Platform, string[]>> = {
-  // Debian's `chromium` is a script around this; going past it saves a fifth of a second.
-  linux: ['/usr/lib/chromium/chromium'],
-  darwin: [
-    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-    '/Applications/Chromium.app/Contents/MacOS/Chromium',
-    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
-  ],
-  win32: [
-    join(
-      process.env.PROGRAMFILES ?? 'C:\\Program Files',
-      'Google\\Chrome\\Application\\chrome.exe',
-    ),
-    join(
-      process.env['PROGRAMFILES(X86)'] ?? 'C:\\Program Files (x86)',
-      'Microsoft\\Edge\\Application\\msedge.exe',
-    ),
-  ],
-}
-
-function isExecutable(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return true
-  } catch {
-    return false
-  }
-}
-
-function findChromium(env: NodeJS.ProcessEnv = process.env): string | undefined {
-  if (env.CHROMIUM_PATH) return env.CHROMIUM_PATH
-  const folders = (env.PATH ?? '').split(delimiter).filter(Boolean)
-  return [
-    ...(APPLICATIONS[process.platform] ?? []),
-    ...NAMES.flatMap((name) => folders.map((folder) => join(folder, name))),
-  ].find(isExecutable)
-}
+import { findChromium, NO_CHROMIUM } from './find-chromium.js'
 
 export const hasDisplay = (env: NodeJS.ProcessEnv = process.env): boolean =>
   process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
@@ -106,7 +60,7 @@ export interface Chromium {
 
 export function launchChromium(options: LaunchOptions): Chromium {
   const executable = findChromium()
-  if (!executable) throw new Error('No Chromium found. Install it, or name it in CHROMIUM_PATH.')
+  if (!executable) throw new Error(NO_CHROMIUM)
   mkdirSync(options.profileDir, { recursive: true })
   const debugPort = process.env.VELL_SHELL_DEBUG_PORT
   const args = [

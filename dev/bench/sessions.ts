@@ -26,7 +26,9 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
 
 /** What counting the largest session adds to the peak of a process that does nothing else. */
 async function peakOfReading(folder: string): Promise<number> {
-  const child = fork(fileURLToPath(import.meta.url), [READER, folder])
+  // With a small heap garbage is not left to pile up, and only what the work needs counts.
+  const execArgv = [...process.execArgv, '--max-old-space-size=64']
+  const child = fork(fileURLToPath(import.meta.url), [READER, folder], { execArgv })
   const ended = once(child, 'exit').then(() => {
     throw new Error('The measurement ended early')
   })

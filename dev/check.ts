@@ -5,6 +5,11 @@ import { join } from 'node:path'
 import type { JsonTestResults } from 'vitest/reporters'
 import { ROOT } from './root'
 
+/** For all that the tests leave behind, and their results. */
+const folder = mkdtempSync(join(tmpdir(), 'vell-test-'))
+// Ctrl+C reaches the tools too; we tidy up after them.
+process.on('SIGINT', () => {})
+
 interface Step {
   ok: boolean
   output: string
@@ -15,6 +20,7 @@ function run(tool: string, args: string[], quiet: boolean): Promise<Step> {
   return new Promise((resolve) => {
     const child = spawn(join(ROOT, 'node_modules', '.bin', tool), args, {
       cwd: ROOT,
+      env: { ...process.env, TMPDIR: folder, TEMP: folder, TMP: folder },
       shell: process.platform === 'win32',
       stdio: ['ignore', quiet ? 'pipe' : 'inherit', quiet ? 'pipe' : 'inherit'],
     })
@@ -42,7 +48,6 @@ function count(results: JsonTestResults): { passed: number; failed: number; skip
   }
 }
 
-const folder = mkdtempSync(join(tmpdir(), 'vell-corvane-results-'))
 const resultFile = join(folder, 'results.json')
 const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${resultFile}`]
 
@@ -62,7 +67,7 @@ try {
 } catch (error) {
   console.error('The tests left no results:', error)
 } finally {
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 }
 // Something outside the tests broke.
 if (!tests.ok && result.failed === 0) result.failed = 1

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import { appLog } from './app-log'
 import { setAsideSync, writeStoreFile } from './store-file'
 
 const RETRY_MS = 30_000
@@ -11,7 +12,7 @@ export class JsonFile {
 
   constructor(
     private readonly path: string,
-    /** Opens the report of a failed write. */
+    /** What a failed write is reported as. */
     private readonly failure: string,
   ) {}
 
@@ -50,7 +51,8 @@ export class JsonFile {
       this.isDamaged = false
       await writeStoreFile(this.path, JSON.stringify(value, null, indent))
     } catch (error) {
-      console.error(this.failure, error)
+      console.error(`${this.failure}:`, error)
+      appLog.error('store', this.failure, error)
       throw error
     }
   }

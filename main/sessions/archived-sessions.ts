@@ -11,7 +11,7 @@ export class ArchivedSessionsManager {
   private loading: Promise<Map<string, number>> | undefined
 
   constructor(path = getGuiDataPath(ARCHIVED_SESSIONS_FILE)) {
-    this.file = new JsonFile(path, 'Failed to save archived sessions:')
+    this.file = new JsonFile(path, 'Failed to save archived sessions')
   }
 
   async getAll(): Promise<ArchivedSessionMap> {

@@ -113,6 +113,7 @@ test('an answer to a dialog of an ended process reaches nobody', async () => {
   await speak(a)
   a.manager.stop()
   expect(counts.at(-1)).toEqual({})
+  expect(shown).toContainEqual(expect.objectContaining({ method: 'cancel', targetId: '1' }))
   await a.start()
   await speak(a)
   active = b.manager

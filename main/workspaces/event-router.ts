@@ -82,6 +82,12 @@ export function createVellEventRouter(deps: EventRouterDeps) {
 
   /** The process that asked is gone, or about to be replaced. */
   function evict(manager: VellRpcManager): void {
+    const shown = dialogs.shown(manager)
+    if (shown && isActive(manager)) {
+      const { key: targetId } = shown
+      const cancel = { type: 'extension_ui_request', id: `${targetId}-gone`, method: 'cancel' }
+      deps.broadcastEvent({ ...cancel, targetId })
+    }
     if (dialogs.dropAll(manager)) pushCounts()
   }
 

@@ -38,6 +38,23 @@ export function settleRunningToolCall(
   )
 }
 
+export const hasRunningToolCall = (message: ChatMessage | undefined): boolean =>
+  message?.toolCalls?.some(({ isExecuting }) => isExecuting) ?? false
+
+/** For a turn that is over, also when its agent was stopped in the middle of a tool. */
+export function settleToolCalls(messages: ChatMessage[]): ChatMessage[] {
+  return replaceChanged(messages, (message) =>
+    hasRunningToolCall(message)
+      ? {
+          ...message,
+          toolCalls: message.toolCalls?.map((call) =>
+            call.isExecuting ? { ...call, isExecuting: false } : call,
+          ),
+        }
+      : message,
+  )
+}
+
 /** Like map, but gives the very input back when no item changed. */
 function replaceChanged<Item>(items: Item[], change: (item: Item, index: number) => Item): Item[] {
   let changed: Item[] | undefined

@@ -1,5 +1,6 @@
 import { useAppStore } from '../store'
 import { isGlobalWorkflowOpen } from '../store/agent/workflows'
+import { requestedSession } from '../store/sessions/switch'
 import { adjacentTabIndex, sessionTabs } from '../store/sessions/tabs'
 import type { AppStore } from '../store/store'
 import { isChatVisible } from '../store/views/visibility'
@@ -59,9 +60,12 @@ export async function goToProject(state: AppStore, direction: Direction): Promis
 export async function goToSession(state: AppStore, direction: Direction): Promise<void> {
   const { sessionRuntimes, activeWorkspace, activeSessionRuntimeId, switchSession } = state
   const tabs = sessionTabs(sessionRuntimes, activeWorkspace?.id)
-  const current = tabs.findIndex(
-    ({ runtimeId, active }) => runtimeId === activeSessionRuntimeId || active,
-  )
+  // Fast presses go on from the tab that the last one asked for.
+  const requested = tabs.findIndex(({ sessionPath }) => sessionPath === requestedSession())
+  const current =
+    requested >= 0
+      ? requested
+      : tabs.findIndex(({ runtimeId, active }) => runtimeId === activeSessionRuntimeId || active)
   const next = adjacentTabIndex(current, tabs.length, direction)
   if (next === null) return
   showChat(state)

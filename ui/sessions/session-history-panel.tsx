@@ -3,6 +3,7 @@ import { ChevronLeft, ChevronRight, ChevronsRight, Download, LoaderCircle, X } f
 import { useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { SessionHistoryPage } from '../../shared/types/sessions'
 import { parseAgentMessage } from '../chat/agent-message'
+import { useShowThinking } from '../chat/bubbles/bubble-settings'
 import { MessageBubble } from '../chat/bubbles/message-bubble'
 import { Spinning } from '../chat/live/streaming-bubble'
 import { groupToolMessages } from '../chat/model/group-messages'
@@ -111,7 +112,7 @@ function Messages({ data }: { data: SessionHistoryPage }) {
     return groupToolMessages(prepareChatMessages(messages), t)
   }, [data, t])
 
-  const isRepeated = repeatsModel(items)
+  const isRepeated = repeatsModel(items, useShowThinking())
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page is read from its top
   useLayoutEffect(() => {

@@ -156,7 +156,7 @@ export class ActivityStatsStore {
   /** Opened at first use: the data directory is fixed after this module has loaded. */
   private storeFile(): JsonFile {
     const path = this.options.storePath ?? getGuiDataPath(STORE_FILE_NAME)
-    this.file ??= new JsonFile(path, 'Failed to save activity stats:')
+    this.file ??= new JsonFile(path, 'Failed to save activity stats')
     return this.file
   }
 

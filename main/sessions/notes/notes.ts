@@ -30,7 +30,7 @@ export class NotesManager {
   private lastChange: Promise<unknown> = Promise.resolve()
 
   constructor(path = getGuiDataPath(NOTES_FILE_NAME)) {
-    this.file = new JsonFile(path, 'Failed to save notes:')
+    this.file = new JsonFile(path, 'Failed to save notes')
   }
 
   async list(): Promise<Note[]> {

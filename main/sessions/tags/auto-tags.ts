@@ -33,7 +33,7 @@ export class AutoTags {
   private loading: Promise<AutoTagStore> | undefined
 
   constructor(path: string) {
-    this.file = new JsonFile(path, 'Failed to save session auto-tags:')
+    this.file = new JsonFile(path, 'Failed to save session auto-tags')
   }
 
   async getAll(): Promise<AutoTagMap> {

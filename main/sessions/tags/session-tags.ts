@@ -21,7 +21,7 @@ export class SessionTagManager {
     tagsPath = getGuiDataPath(SESSION_TAGS_FILE),
     autoTagsPath = getGuiDataPath(SESSION_AUTO_TAGS_FILE),
   ) {
-    this.file = new JsonFile(tagsPath, 'Failed to save session tags:')
+    this.file = new JsonFile(tagsPath, 'Failed to save session tags')
     this.automatic = new AutoTags(autoTagsPath)
   }
 

@@ -13,13 +13,14 @@ test.each([
   ['once a turn', [asks(), says('a'), says('a'), asks(), says('a')], [0, 0, 1, 0, 0]],
   ['again when it changes', [asks(), says('a'), says('b'), says('b')], [0, 0, 0, 1]],
   ['above a group of tools', [asks(), works(), says('a'), works()], [0, 0, 1, 1]],
-  ['below thinking, which may be hidden', [asks(), thinks(), says('a')], [0, 0, 0]],
-])('a model is named %s', (_, messages, repeated) => {
+  ['below hidden thinking', [asks(), thinks(), says('a')], [0, 0, 0], false],
+  ['above thinking that is shown', [asks(), thinks(), says('a')], [0, 0, 1]],
+])('a model is named %s', (_, messages, repeated, isThinkingOn = true) => {
   const items = groupToolMessages(messages, (key) => key)
-  expect(repeatsModel(items).map(Number)).toEqual(repeated)
+  expect(repeatsModel(items, isThinkingOn).map(Number)).toEqual(repeated)
 })
 
 test('what streams goes on under the model of its own turn', () => {
-  expect(modelOfTurn([asks(), says('a'), thinks()])).toMatchObject({ model: 'a' })
-  expect(modelOfTurn([says('a'), asks()])).toBeUndefined()
+  expect(modelOfTurn([asks(), says('a'), thinks()], false)).toMatchObject({ model: 'a' })
+  expect(modelOfTurn([says('a'), asks()], false)).toBeUndefined()
 })

@@ -17,7 +17,7 @@ export function sharedModel(
 }
 
 /** For each row, whether the answer above it in the same turn names its model already. */
-export function repeatsModel(items: ChatRenderItem[]): boolean[] {
+export function repeatsModel(items: ChatRenderItem[], isThinkingOn: boolean): boolean[] {
   let named: Named | undefined
   return items.map((item) => {
     const run = item.kind === 'message' ? [item.message] : item.messages
@@ -25,19 +25,19 @@ export function repeatsModel(items: ChatRenderItem[]): boolean[] {
     const model = sharedModel(run)
     if (!model) return false
     const isRepeated = named !== undefined && isSameModel(named, model)
-    if (run.some(showsAlways)) named = model
+    if (run.some((message) => isShown(message, isThinkingOn))) named = model
     return isRepeated
   })
 }
 
 /** The model under which a turn's next answer goes on. */
-export function modelOfTurn(messages: ChatMessage[]): Named | undefined {
+export function modelOfTurn(messages: ChatMessage[], isThinkingOn: boolean): Named | undefined {
   const last = messages.findLast(
-    (message) => message.role === 'user' || (message.model && showsAlways(message)),
+    (message) => message.role === 'user' || (message.model && isShown(message, isThinkingOn)),
   )
   return last?.role === 'assistant' ? last : undefined
 }
 
-/** Thinking alone may be hidden, and the name above it with it. */
-const showsAlways = ({ content, toolCalls }: ChatMessage) =>
-  content.trim() !== '' || (toolCalls ?? []).length > 0
+/** An answer of nothing but hidden thinking is hidden whole, with the name above it. */
+const isShown = ({ content, toolCalls }: ChatMessage, isThinkingOn: boolean) =>
+  isThinkingOn || content.trim() !== '' || (toolCalls ?? []).length > 0

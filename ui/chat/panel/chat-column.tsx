@@ -68,7 +68,9 @@ export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: 
 
 function JoinedTurnBanner() {
   const { t } = useTranslation()
-  const isJoined = useAppStore((state) => state.reattachedMidTurn)
+  const isJoined = useAppStore(
+    (state) => state.reattachedMidTurn && state.extensionUiRequest === null,
+  )
   const agent = useAppStore(selectAgentLabel)
   if (!isJoined) return null
   return (

@@ -5,6 +5,7 @@ import { NowContext } from '../../controls/relative-time-label'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { useFrameState } from '../../store/frame-state'
+import { useShowThinking } from '../bubbles/bubble-settings'
 import { NextStepsBar } from '../cards/next-steps-bar'
 import { Spinning, StreamingBubble } from '../live/streaming-bubble'
 import { groupToolMessages } from '../model/group-messages'
@@ -121,9 +122,12 @@ function LiveTurn() {
   const content = useFrameState((state) => state.streamingContent)
   const thinking = useFrameState((state) => state.streamingThinking)
   const toolCalls = useFrameState((state) => state.streamingToolCalls)
+  const isThinkingOn = useShowThinking()
   const goesOn = useFrameState(({ messages, sessionState }) => {
     const { provider, id } = sessionState?.model ?? {}
-    return id !== undefined && isSameModel(modelOfTurn(messages), { provider, model: id })
+    return (
+      id !== undefined && isSameModel(modelOfTurn(messages, isThinkingOn), { provider, model: id })
+    )
   })
   return (
     <StreamingBubble

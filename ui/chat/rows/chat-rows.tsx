@@ -1,5 +1,6 @@
 import './rows.css'
 import { memo, useLayoutEffect, useRef, useState } from 'react'
+import { useShowThinking } from '../bubbles/bubble-settings'
 import { MessageBubble } from '../bubbles/message-bubble'
 import type { ChatRenderItem } from '../model/group-messages'
 import { repeatsModel } from '../model/model-heads'
@@ -26,7 +27,7 @@ export const ChatRows = memo(function ChatRows({
 }) {
   const place = startAt === undefined ? -1 : items.findIndex((item) => holds(item, startAt))
   const isNear = (index: number) => place >= 0 && index >= place - 2 && index < place + FIRST_ROWS
-  const isRepeated = repeatsModel(items)
+  const isRepeated = repeatsModel(items, useShowThinking())
   return items.map((item, index) => (
     <ChatRow
       key={item.kind === 'message' ? item.message.id : item.id}

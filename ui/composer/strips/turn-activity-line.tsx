@@ -1,6 +1,7 @@
 import './turn-activity-line.css'
 import { LoaderCircle, Square, TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { hasRunningToolCall } from '../../chat/running-tool-calls'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { turnActivityTimes } from '../../store/chat/turn-activity'
@@ -17,8 +18,11 @@ export function TurnActivityLine({ onStop }: { onStop: () => void }) {
 
 function RunningTurn({ onStop }: { onStop: () => void }) {
   const { t } = useTranslation()
-  const isToolRunning = useAppStore(({ streamingToolCalls }) =>
-    [...streamingToolCalls.values()].some(({ isExecuting }) => isExecuting),
+  const isBusy = useAppStore(
+    ({ streamingToolCalls, messages, extensionUiRequest }) =>
+      extensionUiRequest !== null ||
+      [...streamingToolCalls.values()].some(({ isExecuting }) => isExecuting) ||
+      hasRunningToolCall(messages.findLast(({ role }) => role === 'assistant')),
   )
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
@@ -26,7 +30,7 @@ function RunningTurn({ onStop }: { onStop: () => void }) {
     return () => clearInterval(clock)
   }, [])
 
-  const { elapsed, silent, isStalled } = turnActivity(now, turnActivityTimes(), isToolRunning)
+  const { elapsed, silent, isStalled } = turnActivity(now, turnActivityTimes(), isBusy)
   if (isStalled) {
     const text = t('chat.activity.stalled', {
       silent: formatSubagentDuration(wholeSeconds(silent)),

@@ -10,12 +10,13 @@ export interface TurnActivity {
 export function turnActivity(
   now: number,
   times: { startedAt: number; lastEventAt: number },
-  isToolRunning: boolean,
+  /** A tool is at work, or the agent waits for the user. */
+  isBusy: boolean,
 ): TurnActivity {
   const silent = Math.max(0, now - times.lastEventAt)
   return {
     elapsed: Math.max(0, now - times.startedAt),
     silent,
-    isStalled: !isToolRunning && silent >= STALL_AFTER_MS,
+    isStalled: !isBusy && silent >= STALL_AFTER_MS,
   }
 }

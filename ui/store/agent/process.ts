@@ -8,7 +8,7 @@ import type {
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
 import { whileInWorkspace } from '../sessions/navigation'
-import { isSwitchRequested, requestSwitch } from '../sessions/switch'
+import { requestedSession, requestSwitch } from '../sessions/switch'
 import type { AppStore, Slice } from '../store'
 
 /** The agent process of the shown session. */
@@ -67,7 +67,7 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
     const isCurrent = whileInWorkspace(get)
     set({ sessionLoading: true })
     const file = await window.vellDesktop.session.resumeTarget(folder).catch(() => null)
-    if (!isCurrent() || isSwitchRequested()) return false
+    if (!isCurrent() || requestedSession() !== null) return false
     if (!file) {
       set({ sessionLoading: false })
       return false

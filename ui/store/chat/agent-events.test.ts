@@ -100,6 +100,18 @@ test('a turn with tools becomes its answer, its calls and their results', async 
   expect(closed).toEqual([])
 })
 
+test('a tool whose agent stopped no longer runs in a turn joined midway', async () => {
+  const { emit, get, set } = await openStore()
+  const toolCalls = [{ id: 't', name: 'write', arguments: '{}', isExecuting: true }]
+  set({
+    isStreaming: true,
+    reattachedMidTurn: true,
+    messages: [{ id: 'm', role: 'assistant', content: '', timestamp: 1, toolCalls }],
+  })
+  emit({ type: 'status_change', status: 'stopped', pid: null, error: null })
+  expect(get().messages[0]?.toolCalls?.[0]?.isExecuting).toBe(false)
+})
+
 test.each([
   ['an error', { stopReason: 'error', errorMessage: 'no credit' }, ['system: Error: no credit']],
   ['an error without a text', { stopReason: 'error' }, ['system: Error: Unknown error']],

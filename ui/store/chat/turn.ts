@@ -1,6 +1,7 @@
 import type { AgentMessage } from '../../../shared/types/agent'
 import { isStoppedAnswer, parseAgentMessage } from '../../chat/agent-message'
 import { splitClaudeCliMarkers } from '../../chat/claude-cli-markers'
+import { settleToolCalls } from '../../chat/running-tool-calls'
 import type { ChatMessage, ChatToolCall } from '../../chat/types'
 import { generateId } from '../ids'
 import type { AppStore, GetStore, SetStore } from '../store'
@@ -48,10 +49,9 @@ export function completeTurn(set: SetStore, get: GetStore, message?: AgentMessag
     source: { model: message?.model, provider: message?.provider },
     isStopped: false,
   })
+  const known = settleToolCalls(state.messages)
   set({
-    ...(committed && {
-      messages: [...state.messages, committed, ...calls.flatMap(resultMessage)],
-    }),
+    messages: committed ? [...known, committed, ...calls.flatMap(resultMessage)] : known,
     streamingContent: '',
     streamingThinking: '',
     ...(calls.length > 0 && { streamingToolCalls: new Map() }),

@@ -2,6 +2,7 @@ import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
+import { noteRuntimeWork } from '../chat/turn-activity'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
 import type { GetStore, SetStore } from '../store'
 import { enqueueAttachBackfill } from './history'
@@ -12,6 +13,7 @@ import { agentOfRuntime, isWorking, withoutRuntime } from './runtime-state'
 /** Takes a record that main pushed; the chat follows the one of its session. */
 export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRuntimeInfo): void {
   const { runtimeId, status } = runtime
+  noteRuntimeWork(runtimeId, !runtime.closed && isWorking(runtime))
   if (runtime.closed) {
     set((state) => withoutRuntime(state, runtimeId))
     return

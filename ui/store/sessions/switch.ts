@@ -27,10 +27,10 @@ export function enqueueSessionStep(step: () => Promise<void>): Promise<void> {
   return pipeline
 }
 
-let isRequested = false
+let requested: string | null = null
 
-/** The user has asked for another session, even if the chat doesn't show it yet. */
-export const isSwitchRequested = (): boolean => isRequested
+/** The file of the session that the user has asked for and the chat doesn't show yet. */
+export const requestedSession = (): string | null => requested
 
 /** Of a burst of requests only the last one reaches main. */
 export async function requestSwitch(
@@ -44,11 +44,11 @@ export async function requestSwitch(
   waiting?.end()
   const { sessionState, sessionLoading, messages } = get()
   if (sessionState?.sessionFile === path && !sessionLoading && messages.length > 0) {
-    isRequested = false
+    requested = null
     if (!keepView) set(chatInFront)
     return
   }
-  isRequested = true
+  requested = path
   const generation = sessionLoadGeneration()
   const isWanted = () => isLatest() && generation === sessionLoadGeneration()
   await coalesce()
@@ -57,7 +57,7 @@ export async function requestSwitch(
       if (isWanted()) await showSession(set, get, path, projectPath, { isLatest, keepView })
     })
   }
-  if (isLatest()) isRequested = false
+  if (isLatest()) requested = null
 }
 
 const chatInFront = { currentView: 'chat', composerFocusRequested: true } as const

@@ -1,8 +1,11 @@
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 /** The checkout. */
 export const ROOT = fileURLToPath(new URL('..', import.meta.url)).replace(/[\\/]$/, '')
+
+/** npm runs its scripts in the checkout, but a path is meant from where it was typed. */
+export const typedPath = (path: string): string => resolve(process.env.INIT_CWD ?? '', path)
 
 /** In the folder of what was built: the state of the sources it was built from. */
 export const BUILD_RECORD = '.sources'

@@ -1,12 +1,12 @@
 import { cpSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, join, resolve } from 'node:path'
+import { basename, join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { BUNDLED_LANGUAGES } from '../shared/i18n/languages'
 import { converse, settled } from './conversation'
 import { buildIfChanged } from './fresh-build'
 import { type Launched, launch } from './launch'
-import { ROOT } from './root'
+import { ROOT, typedPath } from './root'
 
 const USAGE = `Usage: npm run shot -- [options] OUT.png
 
@@ -35,9 +35,9 @@ function readArguments() {
   if (!/\.(png|jpe?g)$/i.test(out)) throw new Error('The picture is a .png or .jpg file.')
   if (!width || !height) throw new Error(`No size: ${values.size}`)
   if (!BUNDLED_LANGUAGES.includes(values.lang)) throw new Error(`No language: ${values.lang}`)
-  if (values.folder !== undefined && !isFolder(values.folder))
-    throw new Error(`No folder: ${values.folder}`)
-  return { ...values, out: resolve(out), width, height }
+  const folder = values.folder && typedPath(values.folder)
+  if (folder && !isFolder(folder)) throw new Error(`No folder: ${folder}`)
+  return { ...values, folder, out: typedPath(out), width, height }
 }
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
@@ -79,7 +79,7 @@ const options = readArgumentsOrExit()
 await buildIfChanged()
 
 const scratch = mkdtempSync(join(tmpdir(), 'shot-'))
-const folder = join(scratch, options.folder ? basename(resolve(options.folder)) : 'my-project')
+const folder = join(scratch, options.folder ? basename(options.folder) : 'my-project')
 mkdirSync(folder)
 const stopped = new Promise<never>((_, reject) => {
   for (const signal of ['SIGINT', 'SIGTERM'] as const)

@@ -1,19 +1,20 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { canSandbox } from '../bin/sandbox.js'
 import { findChromium, NO_CHROMIUM } from '../shell/find-chromium.js'
 import { electronBinary } from './electron-binary'
 import { buildIfChanged } from './fresh-build'
-import { ROOT } from './root'
+import { ROOT, typedPath } from './root'
 import { findScreen } from './virtual-display'
 
 const args = process.argv.slice(2)
 const isDev = args.includes('--dev')
-const folder = args.find((arg) => !arg.startsWith('-'))
+const typed = args.find((arg) => !arg.startsWith('-'))
+const folder = typed && typedPath(typed)
 if (folder && !existsSync(folder)) {
-  console.error(`Error: Path does not exist: ${resolve(folder)}`)
+  console.error(`Error: Path does not exist: ${folder}`)
   process.exit(1)
 }
 
@@ -53,7 +54,7 @@ process.once('exit', screen.close)
 const env = {
   ...process.env,
   ...screen.env,
-  ...(folder && { VELL_DESKTOP_WORKSPACE: resolve(folder) }),
+  ...(folder && { VELL_DESKTOP_WORKSPACE: folder }),
 }
 
 function start(): void {

@@ -27,7 +27,7 @@ function readProcess(pid: string, file: string): string {
 }
 
 /** Whoever got the data directory with the environment or on the command line is ours. */
-const processesOf = (dataDir: string): number[] =>
+export const processesOf = (dataDir: string): number[] =>
   readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name) && name !== String(process.pid))
     .filter((pid) =>

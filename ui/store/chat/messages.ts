@@ -2,6 +2,7 @@ import type { ChatMessage } from '../../chat/types'
 import { generateId } from '../ids'
 import { forgetHistoryLoad } from '../sessions/history-loads'
 import type { GetStore, Slice } from '../store'
+import { withoutRunning } from './timeline'
 import { forgetTurnFailure } from './turn-outcome'
 
 const MAX_PROMPT_HISTORY = 200
@@ -83,8 +84,9 @@ export const createChatSlice: Slice<ChatSlice> = (set) => ({
   clearMessages: () => {
     forgetHistoryLoad()
     forgetTurnFailure()
-    set({
+    set(({ timelineEvents }) => ({
       ...idleTurnState(),
+      timelineEvents: withoutRunning(timelineEvents),
       messages: [],
       awaitedSessionFile: null,
       promptHistory: [],
@@ -93,7 +95,7 @@ export const createChatSlice: Slice<ChatSlice> = (set) => ({
       selectedSubagentTaskId: null,
       teamTranscriptSelection: null,
       composerAssignee: null,
-    })
+    }))
   },
   recordPrompt: (text) =>
     set(({ promptHistory }) => {

@@ -39,6 +39,10 @@ export function timelineEvent(entry: TimelineEntry): TimelineEvent {
   return { id: generateId(), timestamp: Date.now(), ...entry }
 }
 
+/** The end of what a left session's agent is doing is not told here: nothing of it keeps turning. */
+export const withoutRunning = (events: TimelineEvent[]): TimelineEvent[] =>
+  events.map((event) => (event.status === 'running' ? { ...event, status: 'success' } : event))
+
 export function closeMostRecentRunning(
   events: TimelineEvent[],
   matches: (event: TimelineEvent) => boolean,

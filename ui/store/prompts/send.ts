@@ -8,6 +8,7 @@ import { composerWorkspaceId } from './composer'
 import { deliverPrompt } from './deliver'
 import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
 import { holdSendQueue } from './queued'
+import { watchStoppedSteers } from './stopped-steers'
 
 export interface PromptsSlice {
   /** Starts a turn with the prompt, or steers the one that runs. */
@@ -44,9 +45,11 @@ export const createPromptsSlice: Slice<PromptsSlice> = (set, get) => ({
   abort: async () => {
     // First, so that the end of the stopped turn sends nothing.
     holdSendQueue(set, get)
+    const returnUnread = watchStoppedSteers(set, get)
     try {
       expectSuccess(await window.vellDesktop.commands.abort())
       set({ isStreaming: false })
+      returnUnread()
     } catch {
       // The turn goes on, and the chat shows it.
     }

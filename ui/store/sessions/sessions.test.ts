@@ -36,8 +36,10 @@ describe('switching sessions', () => {
           finish = resolve
         }),
     })
+    emit({ type: 'agent_start' })
     const switched = get().switchSession(sessionFile('b'))
     await eventually(() => expect(bridge.callsTo('session:switch')).toHaveLength(1))
+    expect(get().timelineEvents).toMatchObject([{ status: 'success' }])
     emit(text('old', 0), { type: 'message_end', message: assistant('old') })
     get().handleSessionRuntime(runtime('a', { activity: 'working' }))
     expect(get()).toMatchObject({ messages: [], isStreaming: false, activeSessionRuntimeId: null })

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { openStore, reply } from '../testing'
+
+const queue = (...steering: string[]) => ({ type: 'queue_update', steering, followUp: [] })
+
+test('what the stopped agent has not read comes back into the composer', async () => {
+  const { get, set, emit, contents } = await openStore({
+    'vell:abort': () => {
+      emit(queue())
+      return reply({})
+    },
+  })
+  set({ isStreaming: true })
+  await get().sendPrompt('read')
+  await get().sendPrompt('unread')
+  emit(queue('read', 'unread'))
+  emit({ type: 'message_start', message: { role: 'user', content: 'read' } }, queue('unread'))
+  await get().abort()
+  expect(contents()).toEqual(['user: read'])
+  expect(get().takeReturnedDraft('w1')).toEqual({ text: 'unread', attachments: [] })
+})
+
+test('what the stopped agent keeps for its next turn stays in the chat', async () => {
+  const { get, set, emit, contents } = await openStore({ 'vell:abort': () => reply({}) })
+  set({ isStreaming: true })
+  await get().sendPrompt('kept')
+  emit(queue('kept'))
+  await get().abort()
+  expect(contents()).toEqual(['user: kept'])
+  expect(get().takeReturnedDraft('w1')).toBeNull()
+})

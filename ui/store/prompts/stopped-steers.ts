@@ -1,0 +1,33 @@
+import { draftOfPrompt } from '../../composer/compose-prompt'
+import { whileShown } from '../sessions/navigation'
+import type { GetStore, SetStore } from '../store'
+import { composerWorkspaceId } from './composer'
+import { consumeLocalEcho } from './local-echoes'
+
+/**
+ * Called before a turn is stopped; the function it answers, afterwards. What steered the turn but
+ * was dropped with it, unread, goes from the chat back into the composer.
+ */
+export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
+  const isShown = whileShown(get)
+  const waiting = get().pendingSteering
+  return () => {
+    if (!isShown()) return
+    for (const text of waiting) {
+      const { pendingSteering, messages, returnToComposer } = get()
+      if (typeof text !== 'string' || pendingSteering.includes(text)) continue
+      const message = messages.findLast(({ role, content }) => role === 'user' && content === text)
+      // The agent repeats what it has read.
+      if (!message || !consumeLocalEcho(text)) continue
+      set({ messages: messages.filter((other) => other !== message) })
+      const attachments = message.attachments ?? []
+      const images = attachments.map(({ mimeType, data }) => ({
+        type: 'image' as const,
+        mimeType,
+        data,
+      }))
+      const prompt = { message: text, options: { images, attachments } }
+      returnToComposer(composerWorkspaceId(get()), draftOfPrompt(prompt))
+    }
+  }
+}

@@ -75,9 +75,10 @@ export class MainWindow {
     const { devServerUrl, indexFile } = pageSource()
     const loading = devServerUrl ? window.loadURL(devServerUrl) : window.loadFile(indexFile)
     loading.catch((error: unknown) => {
+      if (window.isDestroyed()) return
       console.error('The page did not load:', error)
       // Hidden it would stay for ever, and with it the application.
-      if (!window.isDestroyed()) bringForward(window)
+      bringForward(window)
     })
   }
 

@@ -4,11 +4,16 @@ import type { Figure } from './bench/support/figures'
 
 async function main(wanted: string[]): Promise<boolean> {
   const folder = fileURLToPath(new URL('./bench/', import.meta.url))
-  const names = readdirSync(folder)
-    .flatMap((file) => (file.endsWith('.ts') ? [file.slice(0, -'.ts'.length)] : []))
-    .filter((name) => wanted.length === 0 || wanted.includes(name))
-  let allOk = names.length > 0
-  for (const name of names) {
+  const known = readdirSync(folder)
+    .filter((file) => file.endsWith('.ts'))
+    .map((file) => file.slice(0, -'.ts'.length))
+  const unknown = wanted.filter((name) => !known.includes(name))
+  if (unknown.length > 0) {
+    console.error(`Nothing measures ${unknown.join(', ')}. There are: ${known.join(', ')}`)
+    return false
+  }
+  let allOk = true
+  for (const name of wanted.length > 0 ? wanted : known) {
     console.log(`\n${name}`)
     const { default: measure } = await import(pathToFileURL(`${folder}${name}.ts`).href)
     for (const { name: what, value, bound, ok } of (await measure()) as Figure[]) {

@@ -120,7 +120,6 @@ export async function watchApplication(onBuilt: () => void): Promise<void> {
     const watcher = await build(mergeConfig(parts[part], { build: { outDir, watch: {} } }))
     if (!('on' in watcher)) throw new Error('Nothing to watch')
     watcher.on('event', (event) => {
-      if (event.code === 'ERROR') console.error(event.error.message)
       if (event.code !== 'BUNDLE_END') return
       void event.result.close()
       missing = Math.max(0, missing - 1)

@@ -3,6 +3,7 @@ import { t } from '../../i18n'
 import { editStats, parseEdits } from './edit-blocks'
 import {
   extractArg,
+  toolCallAim,
   toolCallFile,
   toolCallLabel,
   toolCallSource,
@@ -34,6 +35,11 @@ test.each([
   ['think', { path: 'a' }, 'think'],
 ])('%s with %j is labelled "%s"', (name, args, label) => {
   expect(toolCallLabel(name, typeof args === 'string' ? args : JSON.stringify(args), t)).toBe(label)
+})
+
+test('a call that has not done its work says what it is to do', () => {
+  expect(toolCallAim('write', '{"path":"src/a.ts"}', t)).toBe('Write file · a.ts')
+  expect(toolCallAim('think', '{}', t)).toBe('think')
 })
 
 test('a command names its call in full, others go by their label', () => {

@@ -76,13 +76,25 @@ export function shorten(text: string, length: number): string {
   return text.length > length ? text.slice(0, length - 1) + TRUNCATION_MARK : text
 }
 
+function shownTarget(kind: ToolKind, argumentsText: string): string | undefined {
+  const target = extractArg(kind, argumentsText)
+  return target && shorten(PATH_KINDS.has(kind) ? baseName(target) : target, MAX_ARG_LEN)
+}
+
+/** What a call has done. */
 export function toolCallLabel(toolName: string, argumentsText: string, t: Translate): string {
   const kind = toolKind(toolName)
   if (!kind) return toolName
-  const target = extractArg(kind, argumentsText)
+  const target = shownTarget(kind, argumentsText)
   if (kind === 'run' || !target) return t(`tools.${kind}.doneWithoutTarget`)
-  const name = PATH_KINDS.has(kind) ? baseName(target) : target
-  return t(`tools.${kind}.done`, { target: shorten(name, MAX_ARG_LEN) })
+  return t(`tools.${kind}.done`, { target })
+}
+
+/** What a call is to do, for one that runs, waits for consent or has failed. */
+export function toolCallAim(toolName: string, argumentsText: string, t: Translate): string {
+  const kind = toolKind(toolName)
+  const target = kind && shownTarget(kind, argumentsText)
+  return [toolLabel(toolName, t), target].filter(Boolean).join(' · ')
 }
 
 export function toolCommand(argumentsText: string): string | undefined {

@@ -5,7 +5,7 @@ import { useTranslation } from '../../i18n'
 import { CopyButton } from '../copy-button'
 import { getCodeEditorLanguageName } from '../markdown/code-language'
 import { editStats, parseEdits } from '../model/edit-blocks'
-import { toolCallFile, toolCallLabel, toolKind } from '../model/tool-vocabulary'
+import { toolCallAim, toolCallFile, toolCallLabel, toolKind } from '../model/tool-vocabulary'
 import type { ChatToolCall } from '../types'
 import { formatCallDuration, toolCallStatus } from './call-status'
 import { CallStatusWord } from './call-status-word'
@@ -22,6 +22,9 @@ export function ToolCallBadge({ toolCall }: { toolCall: ChatToolCall }) {
   }, [name, args])
   const [isExpanded, setIsExpanded] = useState(edits !== undefined)
   const copyText = useMemo(() => toolCallCopyText({ arguments: args }), [args])
+  const status = toolCallStatus(toolCall)
+  const isUndone = status === 'running' || status === 'error'
+  const label = (isUndone ? toolCallAim : toolCallLabel)(name, args, t)
   const Chevron = isExpanded ? ChevronDown : ChevronRight
 
   return (
@@ -33,7 +36,7 @@ export function ToolCallBadge({ toolCall }: { toolCall: ChatToolCall }) {
         aria-expanded={isExpanded}
         onClick={() => setIsExpanded(!isExpanded)}
       >
-        <span className="truncate">{toolCallLabel(name, args, t)}</span>
+        <span className="truncate">{label}</span>
         {edits && (
           <span className="chat-tool-stats">
             <span className="chat-call-done">+{edits.added}</span>{' '}
@@ -43,7 +46,7 @@ export function ToolCallBadge({ toolCall }: { toolCall: ChatToolCall }) {
         {durationMs !== undefined && !isExecuting && (
           <span className="chat-tool-duration">{formatCallDuration(durationMs)}</span>
         )}
-        <CallStatusWord status={toolCallStatus(toolCall)} />
+        <CallStatusWord status={status} />
         <Chevron className="chat-tool-chevron" />
       </button>
       {isExpanded && (

@@ -106,11 +106,15 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
     },
     restartVell: async (options) => {
       const isCurrent = whileInWorkspace(get)
+      const cutsTurn = get().isStreaming
       try {
         const status = await window.vellDesktop.vell.restart(options)
         if (!isCurrent()) return
         set(agentOfStatus(status))
-        if (status.status === 'running') await refreshSession(isCurrent)
+        if (status.status !== 'running') return
+        // Only the session itself knows how much of the turn it has kept.
+        if (cutsTurn) void get().reloadActiveSession({ refreshList: false })
+        await refreshSession(isCurrent)
       } catch (error) {
         if (isCurrent()) fail(error)
       }

@@ -108,7 +108,11 @@ test('a tool whose agent stopped no longer runs in a turn joined midway', async 
     reattachedMidTurn: true,
     messages: [{ id: 'm', role: 'assistant', content: '', timestamp: 1, toolCalls }],
   })
-  emit({ type: 'status_change', status: 'stopped', pid: null, error: null })
+  emit(
+    { type: 'tool_execution_start', toolCallId: 't', toolName: 'write' },
+    { type: 'status_change', status: 'stopped', pid: null, error: null },
+  )
+  expect(get().timelineEvents).toMatchObject([{ status: 'error' }])
   expect(get().messages[0]?.toolCalls?.[0]?.isExecuting).toBe(false)
 })
 

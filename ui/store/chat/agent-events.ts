@@ -23,6 +23,7 @@ import type { GetStore, SetStore, Slice } from '../store'
 import { addNotice, idleTurnState } from './messages'
 import { streamDelta, streamedField } from './streamed-text'
 import {
+  closeAllRunning,
   closeMostRecentRunning,
   type TimelineEntry,
   type TimelineEvent,
@@ -272,9 +273,12 @@ const HANDLERS = new Map<string, Handler>(
         vellError: error,
         ...(engine && { vellEngine: engine }),
       })
-      if ((status === 'stopped' || status === 'error') && get().isStreaming) {
-        completeTurn(set, get)
-        set({ isStreaming: false, reattachedMidTurn: false })
+      if (status === 'stopped' || status === 'error') {
+        if (get().isStreaming) {
+          completeTurn(set, get)
+          set({ isStreaming: false, reattachedMidTurn: false })
+        }
+        set(({ timelineEvents }) => ({ timelineEvents: closeAllRunning(timelineEvents, 'error') }))
       }
       if (status === 'running') {
         void get().loadCommands()

@@ -2,7 +2,7 @@ import type { ChatMessage } from '../../chat/types'
 import { generateId } from '../ids'
 import { forgetHistoryLoad } from '../sessions/history-loads'
 import type { GetStore, Slice } from '../store'
-import { withoutRunning } from './timeline'
+import { closeAllRunning } from './timeline'
 import { forgetTurnFailure } from './turn-outcome'
 
 const MAX_PROMPT_HISTORY = 200
@@ -86,7 +86,7 @@ export const createChatSlice: Slice<ChatSlice> = (set) => ({
     forgetTurnFailure()
     set(({ timelineEvents }) => ({
       ...idleTurnState(),
-      timelineEvents: withoutRunning(timelineEvents),
+      timelineEvents: closeAllRunning(timelineEvents, 'success'),
       messages: [],
       awaitedSessionFile: null,
       promptHistory: [],

@@ -39,9 +39,9 @@ export function timelineEvent(entry: TimelineEntry): TimelineEvent {
   return { id: generateId(), timestamp: Date.now(), ...entry }
 }
 
-/** The end of what a left session's agent is doing is not told here: nothing of it keeps turning. */
-export const withoutRunning = (events: TimelineEvent[]): TimelineEvent[] =>
-  events.map((event) => (event.status === 'running' ? { ...event, status: 'success' } : event))
+/** For an agent whose further events don't come here: nothing of it keeps turning. */
+export const closeAllRunning = (events: TimelineEvent[], status: ClosingStatus): TimelineEvent[] =>
+  events.map((event) => (event.status === 'running' ? { ...event, status } : event))
 
 export function closeMostRecentRunning(
   events: TimelineEvent[],

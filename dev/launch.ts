@@ -102,26 +102,22 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
       output += text
     })
   }
+  const exit = once(child, 'exit')
+  let browser: Browser | undefined
+  const end = async () => {
+    child.kill()
+    const deadline = setTimeout(() => child.kill('SIGKILL'), QUIT_TIMEOUT_MS)
+    await exit
+    clearTimeout(deadline)
+    await browser?.close()
+    if (!options.keepHome) rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  }
   try {
-    const browser = await chromium.connectOverCDP(
-      await debugAddress(join(dataDir, 'browser'), child),
-    )
+    browser = await chromium.connectOverCDP(await debugAddress(join(dataDir, 'browser'), child))
     const page = await applicationPage(browser)
-    const end = async () => {
-      const exit = once(child, 'exit')
-      if (child.exitCode === null && child.signalCode === null) {
-        child.kill()
-        const deadline = setTimeout(() => child.kill('SIGKILL'), QUIT_TIMEOUT_MS)
-        await exit
-        clearTimeout(deadline)
-      }
-      await browser.close()
-      if (!options.keepHome) rmSync(home, { recursive: true, force: true, maxRetries: 10 })
-    }
     return { page, browser, process: child, home, dataDir, output: () => output, end }
   } catch (error) {
-    child.kill('SIGKILL')
-    if (!options.keepHome) rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+    await end()
     throw new Error(`${error}\nThe application printed:\n${output}`)
   }
 }

@@ -58,6 +58,9 @@ export function wireWorkspaceActivity(
     )
     manager.on('exit', whenOwned(tracker.handleProcessExit))
   })
+  workspaceManager.onSessionRuntime(({ runtimeId, closed }) => {
+    if (closed) tracker.handleRuntimeClosed(runtimeId)
+  })
   workspaceManager.onActiveWorkspaceChanged((workspaceId) => {
     if (workspaceId !== null) tracker.handleWorkspaceSeen(workspaceId)
   })

@@ -66,6 +66,15 @@ test('a crash in a turn fails once; a stop in a turn, or a crash between turns, 
   expect(notices).toHaveLength(1)
 })
 
+test('a tab closed in the middle of a turn no longer works', () => {
+  tracker.handleAgentStart('back', one)
+  tracker.handleAgentStart('back', two)
+  tracker.handleRuntimeClosed(one.runtimeId)
+  expect(state('back')).toBe('working')
+  tracker.handleRuntimeClosed(two.runtimeId)
+  expect(state('back')).toBeUndefined()
+})
+
 test('a failed start is told though no turn ran', () => {
   tracker.handleStatusChange('back', 'starting', one)
   tracker.handleStatusChange('back', 'error', one)

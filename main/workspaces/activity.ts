@@ -163,6 +163,11 @@ export function createWorkspaceActivityTracker(deps: ActivityTrackerDeps) {
       recompute()
     },
 
+    /** Its agent is no longer listened to, so nothing else would end its turn. */
+    handleRuntimeClosed(runtimeId: string): void {
+      if (signals.delete(runtimeId)) recompute()
+    },
+
     handleWorkspaceRemoved(workspaceId: string): void {
       for (const [key, signal] of signals) {
         if (signal.workspaceId === workspaceId) signals.delete(key)

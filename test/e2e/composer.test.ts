@@ -81,12 +81,14 @@ test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is o
   await keys.press('Escape')
   await eventually(() => expect(told()).toContain('abort'))
   await queue.getByText(/Paused/).waitFor()
+  // The agent had not read it yet.
+  await eventually(async () => expect(await textOf(composer)).toBe('faster\n\n/'))
 
   await queue.getByRole('button', { name: 'Edit' }).press('Enter')
-  expect(await textOf(composer)).toBe('later\n/')
+  expect(await textOf(composer)).toBe('later\nfaster\n\n/')
   await queue.waitFor({ state: 'detached' })
   await keys.type('!')
-  expect(await textOf(composer)).toBe('later!\n/')
+  expect(await textOf(composer)).toBe('later!\nfaster\n\n/')
   expect(told()).toHaveLength(3)
 })
 

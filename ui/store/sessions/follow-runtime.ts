@@ -15,6 +15,10 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
   const { runtimeId, status } = runtime
   noteRuntimeWork(runtimeId, !runtime.closed && isWorking(runtime))
   if (runtime.closed) {
+    if (get().activeSessionRuntimeId === runtimeId) {
+      completeTurn(set, get)
+      set({ isStreaming: false, reattachedMidTurn: false })
+    }
     set((state) => withoutRuntime(state, runtimeId))
     return
   }

@@ -26,14 +26,18 @@ afterAll(async () => {
   for (const { pid } of starts()) await gone(pid)
 })
 
-test('an idle agent restarts for a new mode at once, a working one after its turn', async () => {
+test('an idle agent restarts for a new mode at once, others once they have started or ended their turn', async () => {
   const folder = sandbox.repo('project')
   const { id } = await manager.createWorkspace('project', folder)
   const choose = followPermissionMode(manager)
-  const openTab = async () => {
+  const startTab = async () => {
     const { runtimeId } = manager.createNewSessionRuntime(id)
     const options = applyPermissionModeToStartOptions({ cwd: folder }, await loadAppSettings())
-    await manager.startSessionRuntime(runtimeId, options)
+    return { runtimeId, started: manager.startSessionRuntime(runtimeId, options) }
+  }
+  const openTab = async () => {
+    const { runtimeId, started } = await startTab()
+    await started
     return runtimeId
   }
   const [idle, working] = [await openTab(), await openTab()]
@@ -44,15 +48,22 @@ test('an idle agent restarts for a new mode at once, a working one after its tur
     })
   await manager.promptSessionRuntime(working, 'go')
   await eventually(() => expect(manager.getSessionRuntime(working)?.activity).toBe('working'))
+  const ready = sandbox.path('ready')
+  Object.assign(process.env, scriptEnv({ start: [{ wait: { file: ready } }] }, logFile()))
+  const starting = await startTab()
+  await eventually(() => expect(starts()).toHaveLength(3))
 
   await saveAppSettings({ permissionMode: 'plan-readonly' })
   choose('plan-readonly')
+  sandbox.write(sandbox.path(), { ready: '' })
+  await starting.started
   await expectMode(idle, 'plan-readonly')
+  await expectMode(starting.runtimeId, 'plan-readonly')
   await expectMode(working, 'ask-edits')
-  expect(starts()).toHaveLength(3)
+  expect(starts()).toHaveLength(5)
 
   sandbox.write(sandbox.path(), { 'go-on': '' })
   await expectMode(working, 'plan-readonly')
   expect(manager.getSessionRuntime(working)?.activity).toBe('completed')
-  expect(starts()).toHaveLength(4)
+  expect(starts()).toHaveLength(6)
 })

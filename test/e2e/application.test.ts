@@ -1,6 +1,7 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -45,6 +46,28 @@ test('a second launch brings the first window forward and ends', async () => {
   await eventually(async () => expect((await readWindow()).bounds.windowState).toBe('normal'))
 })
 
+test('a launch while the first still starts ends, and the window comes', async () => {
+  const home = createHome()
+  const dataDir = join(home, 'data')
+  mkdirSync(dataDir)
+  // The first launch waits for its settings until somebody writes into the pipe.
+  const settings = join(dataDir, 'settings.json')
+  execFileSync('mkfifo', [settings])
+  const launching = openApp({ home })
+  const pipe = await open(settings, 'w')
+  const env = { ...process.env, HOME: home, VELL_DESKTOP_USER_DATA_DIR: dataDir }
+  const [code] = await once(start(env), 'exit')
+  expect(code).toBe(0)
+
+  const content = JSON.stringify({ language: 'en' })
+  writeFileSync(`${settings}.new`, content)
+  renameSync(`${settings}.new`, settings)
+  await pipe.writeFile(content)
+  await pipe.close()
+  const { page } = await launching
+  expect(await page.evaluate(() => document.visibilityState)).toBe('visible')
+})
+
 test('a start that fails says why and ends', async () => {
   const home = createHome()
   const dataDir = join(home, 'data')
@@ -84,8 +107,26 @@ test('settings and workspaces survive a kill at any moment', async () => {
   expect(workspaces.find(({ path }) => path === '/first')?.name).toMatch(/^first \d+$/)
 })
 
-test('a request from another origin is refused', async () => {
+test('the page has no Node and runs no foreign script; another origin gets no answer', async () => {
   const { page } = await openApp()
+  const refused = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const directives: string[] = []
+        document.addEventListener('securitypolicyviolation', ({ effectiveDirective }) => {
+          if (directives.push(effectiveDirective) === 2) resolve(directives.sort())
+        })
+        const script = document.createElement('script')
+        script.textContent = "document.title = 'stolen'"
+        document.body.append(script)
+        fetch('http://127.0.0.1:9/').catch(() => {})
+      }),
+  )
+  expect(await refused).toEqual(['connect-src', 'script-src-elem'])
+  expect(await page.title()).toBe('Vell-Corvane')
+  expect(
+    await page.evaluate(() => ['require', 'process'].filter((name) => name in window)),
+  ).toEqual([])
   expect(await page.evaluate(() => window.vellDesktop.system.getVersion())).toBe('0.1.0')
   await page.goto('data:text/html,stranger')
   const answer = page.evaluate(() => window.vellDesktop.system.getVersion())

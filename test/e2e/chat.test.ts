@@ -6,6 +6,7 @@ import { type AgentScript, readCommands, scriptEnv } from '../../dev/agent/testi
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
 import { openApp } from './app'
+import { storeSession } from './session-files'
 
 async function openChat(script: AgentScript | ((home: string) => AgentScript)) {
   const home = createHome()
@@ -129,6 +130,35 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     .click()
   await page.getByRole('img', { name: 'Rendered SVG' }).click()
   expect(await page.title()).toBe('Vell-Corvane')
+})
+
+test('the end of a long session can be read before the rest is drawn', async () => {
+  const messages = Array.from({ length: 2000 }, (_, index) => ({
+    role: index % 2 ? ('assistant' as const) : ('user' as const),
+    text: `Message ${index}`,
+  }))
+  const { page } = await openChat((home) => {
+    storeSession(home, { name: 'long', cwd: home, messages })
+    return {}
+  })
+  await page.getByText('Message 1999', { exact: true }).waitFor()
+  await page.addInitScript(() => {
+    const look = () => {
+      const rows = [...document.querySelectorAll('.chat-row')]
+      if (!rows.at(-1)?.textContent) return requestAnimationFrame(look)
+      const drawn = rows.filter(({ childElementCount }) => childElementCount > 0).length
+      Object.assign(window, { atFirst: { rows: rows.length, drawn } })
+    }
+    look()
+  })
+  await page.reload()
+  const atFirst = await page.waitForFunction(
+    () => (window as unknown as { atFirst?: { rows: number; drawn: number } }).atFirst,
+  )
+  const { rows, drawn } = (await atFirst.jsonValue())!
+  expect(rows).toBeGreaterThan(100)
+  expect(drawn).toBeLessThan(rows / 2)
+  await page.waitForFunction(() => !document.querySelector('.chat-row:empty'))
 })
 
 test('tool calls stand apart while the turn runs, then fold under what they did', async () => {

@@ -155,3 +155,38 @@ test('a menu cuts what the clipboard takes, and pastes into the field it was ope
   await keyboard.type('!')
   expect(await composer(page).inputValue()).toBe('two!')
 })
+
+test('Tab reaches all that can be used, and shows where it is', async () => {
+  const { page, main, keyboard } = await openProject()
+  await converse(page, 'markdown')
+  /** Goes round the page once; answers what Tab passed over or left unmarked. */
+  const goRound = async () => {
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+    const isNew = () =>
+      page.evaluate(() => {
+        const stop = document.activeElement as HTMLElement
+        if ('stop' in stop.dataset) return false
+        const { outlineStyle } = getComputedStyle(stop)
+        // In a text the caret shows it.
+        const isMarked = outlineStyle !== 'none' || stop.matches('textarea, body')
+        stop.dataset.stop = isMarked ? 'marked' : 'unmarked'
+        return true
+      })
+    do await keyboard.press('Tab')
+    while (await isNew())
+    return page.evaluate(() =>
+      [...document.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea')]
+        .filter((control) => control.checkVisibility({ visibilityProperty: true }))
+        .filter((control) => !control.matches(':disabled, [inert] *'))
+        .filter(({ dataset }) => dataset.stop !== 'marked')
+        .map(({ outerHTML }) => outerHTML),
+    )
+  }
+  expect(await goRound()).toEqual([])
+  await page.getByRole('button', { name: 'View all' }).click()
+  await main.getByRole('searchbox').waitFor()
+  await page.evaluate(() => {
+    for (const stop of document.querySelectorAll('[data-stop]')) stop.removeAttribute('data-stop')
+  })
+  expect(await goRound()).toEqual([])
+})

@@ -252,10 +252,14 @@ test('tags are read from the typed text only', async () => {
   ])
 })
 
-test.each(['sendPrompt', 'sendSteer'] as const)(
-  'a refused steer is told as a failure (%s)',
+test.each(['sendPrompt', 'sendSteer', 'sendFollowUp'] as const)(
+  'a refusal in the middle of a turn is told as a failure (%s)',
   async (action) => {
-    const { get, set, contents } = await openStore({ 'vell:steer': () => refusal('not now') })
+    const refuse = () => refusal('not now')
+    const { get, set, contents } = await openStore({
+      'vell:steer': refuse,
+      'vell:follow-up': refuse,
+    })
     set({ isStreaming: true })
     await get()[action]('faster')
     expect(contents().at(-1)).toMatch(/rror: not now$/)

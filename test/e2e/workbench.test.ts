@@ -134,6 +134,20 @@ test('tabs keep their order, sessions get names, and a working tab is not closed
   await page.reload()
   await eventually(async () => expect(await order()).toEqual(['two', 'three', 'one']))
 
+  const strip = projects.locator('.tab-strip')
+  await strip.evaluate((element) => {
+    element.style.maxWidth = '120px'
+  })
+  for (const name of ['one', 'two', 'three']) {
+    await page.keyboard.press('Control+Shift+BracketRight')
+    const current = projects.locator('[data-current]', { hasText: name })
+    await eventually(async () => {
+      const [tab, frame] = [(await current.boundingBox())!, (await strip.boundingBox())!]
+      expect(tab.x).toBeGreaterThanOrEqual(frame.x - 1)
+      expect(tab.x + tab.width).toBeLessThanOrEqual(frame.x + frame.width + 1)
+    })
+  }
+
   await prompt(page, 'list the files')
   await sidebar.getByRole('button', { name: /^list the files/ }).dblclick()
   await sidebar.getByRole('textbox', { name: 'Session name' }).fill('Survey')

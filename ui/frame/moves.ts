@@ -54,7 +54,9 @@ export async function goToProject(state: AppStore, direction: Direction): Promis
   const tabs = projectTabs(workspaces, projectTabOrder)
   const current = tabs.findIndex(({ id }) => id === activeWorkspace?.id)
   const next = adjacentTabIndex(current, tabs.length, direction)
-  if (next !== null && (await activateWorkspace(tabs[next]!.id))) showChat(state)
+  if (next === null || !(await activateWorkspace(tabs[next]!.id))) return
+  showChat(state)
+  state.requestComposerFocus()
 }
 
 export async function goToSession(state: AppStore, direction: Direction): Promise<void> {

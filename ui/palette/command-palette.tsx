@@ -164,10 +164,10 @@ function useSwitcherItems(typed: string): SwitcherItem[] {
 }
 
 async function openItem(item: SwitcherItem): Promise<void> {
-  const { activateWorkspace, openSessionItem } = useAppStore.getState()
+  const { activateWorkspace, openSessionItem, requestComposerFocus } = useAppStore.getState()
   switch (item.kind) {
     case 'workspace':
-      await activateWorkspace(item.workspace.id)
+      if (await activateWorkspace(item.workspace.id)) requestComposerFocus()
       break
     case 'session':
       await openSessionItem(item.session)

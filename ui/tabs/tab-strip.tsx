@@ -1,19 +1,18 @@
 import { type ReactNode, useEffect, useRef } from 'react'
 
-const NEAREST = { block: 'nearest', inline: 'nearest' } as const
+export function bringIntoSight(tab: Element | null): void {
+  tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+}
 
 /** Scrolls sideways when the tabs don't fit, by the wheel too, and keeps the current one in sight. */
 export function TabStrip({ children }: { children: ReactNode }) {
   const strip = useRef<HTMLDivElement>(null)
-  const current = useRef<Element | null>(null)
   useEffect(() => {
-    const tab = strip.current?.querySelector('[data-current]') ?? null
-    if (tab !== current.current) tab?.scrollIntoView(NEAREST)
-    current.current = tab
-  })
-  useEffect(() => {
-    const resized = new ResizeObserver(() => current.current?.scrollIntoView(NEAREST))
-    resized.observe(strip.current!)
+    const element = strip.current!
+    const resized = new ResizeObserver(() =>
+      bringIntoSight(element.querySelector('[data-current]')),
+    )
+    resized.observe(element)
     return () => resized.disconnect()
   }, [])
   return (

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
-import type { HTMLAttributes, ReactNode } from 'react'
+import { type HTMLAttributes, type ReactNode, useEffect, useRef } from 'react'
 import { IconButton } from '../controls/icon-button'
+import { bringIntoSight } from './tab-strip'
 
 /** One tab with its close button; a middle click closes it too. */
 export function Tab({
@@ -21,10 +22,15 @@ export function Tab({
   /** Without it only the middle click closes. */
   closeButton?: { title: string; label: string }
 } & HTMLAttributes<HTMLDivElement>) {
+  const tab = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isCurrent) bringIntoSight(tab.current)
+  }, [isCurrent])
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: for the pointer; keys have the buttons
     <div
       {...container}
+      ref={tab}
       className={`tab ${className}`}
       data-current={isCurrent || undefined}
       onMouseDown={(event) => {

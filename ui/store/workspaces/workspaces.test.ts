@@ -113,6 +113,14 @@ test('trust goes to the folder asked about, also when another one is shown by th
   expect(bridge.callsTo('permission-rules:set-workspace-trust')).toEqual([[true, '/project']])
 })
 
+test('a double click makes one tab', async () => {
+  const { get, bridge } = await openStore({ 'workspace:create-tab': () => OTHER })
+  await Promise.all([get().createWorktreeTab(), get().createWorktreeTab()])
+  expect(bridge.callsTo('workspace:create-tab')).toHaveLength(1)
+  await get().createWorktreeTab()
+  expect(bridge.callsTo('workspace:create-tab')).toHaveLength(2)
+})
+
 test('project tabs stand in the order the user gave them, then by age', () => {
   const tab = (id: string, createdAt: number) => ({ ...WORKSPACE, id, createdAt })
   const tabs = projectTabs(

@@ -45,12 +45,33 @@ export interface WorkspacesSlice {
   maybeWarnWorkspacePermissionRules: () => Promise<void>
 }
 
+let pendingTab: Promise<void> | null = null
+
 export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
   const showNewTab = async (workspaceId: string) => {
     await get().loadWorkspaces()
     const isShown = await get().activateWorkspace(workspaceId, { skipDirtyConfirm: true })
     if (isShown) set({ currentView: 'chat' })
     return isShown
+  }
+
+  const createWorktreeTab = async () => {
+    if (!(await get().confirmDiscardEditorChanges())) return
+    try {
+      const workspace = await window.vellDesktop.workspace.createTab()
+      const isShown = await showNewTab(workspace.id)
+      if (isShown && workspace.kind === 'worktree' && workspace.sourceWasDirty) {
+        addNotice(get, t('store.messages.tabFromLastCommit'))
+      }
+    } catch (error) {
+      const detail = messageOf(error)
+      addNotice(
+        get,
+        /not a git repository/i.test(detail)
+          ? t('store.messages.notGitRepository')
+          : t('store.messages.newIsolatedTabError', { detail }),
+      )
+    }
   }
 
   return {
@@ -83,23 +104,12 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         addNotice(get, t('store.messages.createWorkspaceError', { detail: messageOf(error) }))
       }
     },
-    createWorktreeTab: async () => {
-      if (!(await get().confirmDiscardEditorChanges())) return
-      try {
-        const workspace = await window.vellDesktop.workspace.createTab()
-        const isShown = await showNewTab(workspace.id)
-        if (isShown && workspace.kind === 'worktree' && workspace.sourceWasDirty) {
-          addNotice(get, t('store.messages.tabFromLastCommit'))
-        }
-      } catch (error) {
-        const detail = messageOf(error)
-        addNotice(
-          get,
-          /not a git repository/i.test(detail)
-            ? t('store.messages.notGitRepository')
-            : t('store.messages.newIsolatedTabError', { detail }),
-        )
-      }
+    createWorktreeTab: () => {
+      // A double click is meant to make one tab.
+      pendingTab ??= createWorktreeTab().finally(() => {
+        pendingTab = null
+      })
+      return pendingTab
     },
     createLinkedTaskTab: async (options) => {
       if (!(await get().confirmDiscardEditorChanges())) return false

@@ -58,6 +58,14 @@ export interface Chromium {
   devtools: DevTools
 }
 
+/** Without a UTF-8 locale Chromium can't name a file beyond ASCII. */
+function withUnicodeNames(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || ''
+  if (process.platform !== 'linux' || /utf-?8/i.test(locale)) return env
+  const { LC_ALL: _, ...rest } = env
+  return { ...rest, LC_CTYPE: 'C.UTF-8' }
+}
+
 export function launchChromium(options: LaunchOptions): Chromium {
   const executable = findChromium()
   if (!executable) throw new Error(NO_CHROMIUM)
@@ -77,6 +85,7 @@ export function launchChromium(options: LaunchOptions): Chromium {
     ...options.switches,
   ]
   const child = spawn(executable, args, {
+    env: withUnicodeNames(process.env),
     // Ctrl+C in the terminal is ours to answer: the browser ends when we do.
     detached: process.platform !== 'win32',
     stdio: [

@@ -64,11 +64,14 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
   const state = get()
   if (isSessionOnItsWay(state) || state.isStreaming) return
   const workspaceId = composerWorkspaceId(state)
+  // The turn that the others waited for has ended while another session was shown.
+  const isHeld = state.heldSendQueues.includes(workspaceId)
   const first = state.sendQueues[workspaceId]?.find(
-    (prompt) => prompt.awaitsSession && isForShownSession(state, prompt),
+    (prompt) => (prompt.awaitsSession || !isHeld) && isForShownSession(state, prompt),
   )
   if (!first) return
-  if (state.vellStatus === 'error') holdSendQueue(set, get)
+  const hasFailed = state.sessionRuntimes[state.activeSessionRuntimeId ?? '']?.activity === 'failed'
+  if (state.vellStatus === 'error' || (hasFailed && !first.awaitsSession)) holdSendQueue(set, get)
   else await get().sendQueuedPromptNow(workspaceId, first.id)
 }
 

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { eventually } from '../../../test/eventually'
+import { openStore, sessionFile } from '../testing'
+
+test('a prompt whose turn ended behind another session goes out on return', async () => {
+  const { get, set, bridge, settle } = await openStore()
+  set({ isStreaming: true })
+  get().queuePrompt('w1', 'next', [])
+  await get().switchSession(sessionFile('b'))
+  await settle()
+  expect(bridge.callsTo('vell:prompt')).toEqual([])
+  await get().switchSession(sessionFile('a'))
+  await eventually(() => expect(bridge.callsTo('vell:prompt')).toMatchObject([['next', undefined]]))
+  expect(get().sendQueues).toEqual({})
+})

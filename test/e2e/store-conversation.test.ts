@@ -78,11 +78,9 @@ test('steering, stopping and what is queued', async () => {
   expect(page.commands().map(({ type }) => type)).toEqual(
     expect.arrayContaining(['steer', 'abort']),
   )
-  expect(page.contents().filter((line) => line.startsWith('user: '))).toEqual([
-    'user: go',
-    'user: faster',
-  ])
+  expect(page.contents().filter((line) => line.startsWith('user: '))).toEqual(['user: go'])
   expect(page.get()).toMatchObject({
+    returnedDrafts: { w1: { text: 'faster' } },
     heldSendQueues: ['w1'],
     sendQueues: { w1: [{ text: 'later' }] },
   })

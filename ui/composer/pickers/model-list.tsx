@@ -1,6 +1,14 @@
 import './model-list.css'
 import { ArrowLeft, ArrowRight, Check, LoaderCircle } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import type { AgentModelRef } from '../../../shared/types/agent'
 import { isPointerMovement } from '../../commands/command-results'
 import { useTranslation } from '../../i18n'
@@ -57,10 +65,9 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
   const optionId = (index: number) => `${listId}-${index}`
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each load
-  useEffect(() => {
+  useLayoutEffect(() => {
     setDraft(null)
-    const frame = requestAnimationFrame(() => field.current?.focus())
-    return () => cancelAnimationFrame(frame)
+    field.current?.focus()
   }, [source])
 
   useEffect(() => {

@@ -14,12 +14,15 @@ export function useFocusRequests(field: RefObject<HTMLTextAreaElement | null>): 
     if (isVisible && document.activeElement === document.body) requestFocus()
   }, [isVisible, requestFocus])
 
-  useEffect(() => {
+  // At once, or the next key is lost; a field that is only being shown takes the focus a frame later.
+  useLayoutEffect(() => {
     if (!isRequested || !isVisible) return
-    const frame = requestAnimationFrame(() => {
+    const focus = () => {
       field.current?.focus()
       if (document.activeElement === field.current) clearRequest()
-    })
+    }
+    focus()
+    const frame = requestAnimationFrame(focus)
     return () => cancelAnimationFrame(frame)
   }, [field, isRequested, isVisible, clearRequest])
 

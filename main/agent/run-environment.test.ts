@@ -39,6 +39,12 @@ test('a missing agents file is silent, an unreadable one is logged', () => {
   expect(warn).toHaveBeenCalledWith('vell', `Could not read ${dir}`, expect.any(Error))
 })
 
+test('one odd line of the agents file takes no other with it', () => {
+  const path = join(mkdtempSync(join(tmpdir(), 'dotenv-')), '.env')
+  writeFileSync(path, '\uFEFFFIRST_KEY=1\r\nstray\r\nSECOND_KEY=2\n=\nexport  THIRD_KEY=3\n')
+  expect(loadVellDotenv(path)).toEqual({ FIRST_KEY: '1', SECOND_KEY: '2', THIRD_KEY: '3' })
+})
+
 test('the search switch stays with the application and cmd.exe unless the user set it', () => {
   const env: NodeJS.ProcessEnv = { A: '1' }
   disableCwdExecutableSearch(env, 'win32')

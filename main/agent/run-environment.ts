@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { parseEnv } from 'node:util'
+import { parse } from 'dotenv'
 import { appLog } from '../base/app-log'
 
 const NO_CWD_EXE_SEARCH_VARIABLE = 'NoDefaultCurrentDirectoryInExePath'
@@ -24,8 +24,8 @@ function readVellDotenv(path: string, inherited: Env): Record<string, string> {
     throw error
   }
   const variables: Record<string, string> = {}
-  for (const [name, value] of Object.entries(parseEnv(text))) {
-    if (value !== undefined && inherited[name] === undefined) variables[name] = value
+  for (const [name, value] of Object.entries(parse(text))) {
+    if (inherited[name] === undefined) variables[name] = value
   }
   return variables
 }

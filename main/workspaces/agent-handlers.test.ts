@@ -1,9 +1,12 @@
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { readLog, scriptEnv } from '../../dev/agent/testing'
+import { qorAgent, readLog, scriptEnv } from '../../dev/agent/testing'
+import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { gone } from '../../test/processes'
 import { request } from '../../test/requests'
+import { resetVellResolution } from '../agent/cli'
+import { saveAppSettings } from '../settings/app-settings'
 import { registerVellHandlers } from './agent-handlers'
 import { openWorkspaces } from './testing'
 import type { WorkspaceManager } from './workspace-manager'
@@ -68,4 +71,25 @@ test('no agent starts in another folder when that of its workspace is gone', asy
   rmSync(folder, { recursive: true })
   const status = await request('vell:start', { env: scriptEnv({}, logFile()) })
   expect(status).toMatchObject({ status: 'error', error: expect.stringContaining(folder) })
+})
+
+test('a session goes on with its own agent and the tools of that one', async () => {
+  const env = scriptEnv({}, logFile())
+  await qorAgent(sandbox.path('bin'))
+  process.env.PATH = `${sandbox.path('bin')}:${process.env.PATH}`
+  resetVellResolution()
+  const { id } = await manager.createWorkspace('both', sandbox.repo('both'))
+  const { runtimeId } = manager.createNewSessionRuntime(id)
+  await manager.startSessionRuntime(runtimeId, { env, engine: 'qor' })
+  await manager.promptSessionRuntime(runtimeId, 'help')
+  await eventually(() => {
+    expect(existsSync(manager.getSessionRuntime(runtimeId)?.sessionPath ?? '')).toBe(true)
+  })
+
+  await saveAppSettings({ permissionMode: 'plan-readonly' })
+  expect(await request('vell:restart', { env })).toMatchObject({ engine: 'qor' })
+  expect(entries('start').at(-1)).toMatchObject({
+    args: expect.arrayContaining([expect.stringMatching(/^read,grep,glob,/)]),
+    env: { VELL_DESKTOP_AGENT_LABEL: 'QOR' },
+  })
 })

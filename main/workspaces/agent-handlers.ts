@@ -35,7 +35,9 @@ async function startAgent(manager: WorkspaceManager, value: unknown): Promise<Ve
   const chosen = validateStartOptions(value)
   const settings = await loadAppSettings()
   const workspace = manager.requireActiveWorkspace()
-  const options = applySettings({ ...chosen, cwd: workspace.path }, settings)
+  const tab = manager.getWorkspaceSessionRuntime(workspace.id)
+  const base = manager.withSessionEngine(tab?.runtimeId, { ...chosen, cwd: workspace.path })
+  const options = applySettings(base, settings)
   await manager.startVellForWorkspace(workspace.id, options)
   const agent = manager.getVellManager(workspace.id)
   if (!agent) throw new Error(t('errors.vell.failedToCreateManager'))
@@ -48,8 +50,9 @@ async function restartAgent(manager: WorkspaceManager, value: unknown): Promise<
   const workspace = manager.requireActiveWorkspace()
   const agent = manager.getVellManager(workspace.id)
   if (!agent) throw new Error(t('errors.vell.noManagerForWorkspace'))
-  const options = applySettings({ cwd: workspace.path, ...chosen }, settings)
   const runtime = manager.getSessionRuntime(manager.runtimeIdFor(agent))
+  const base = { cwd: workspace.path, ...chosen }
+  const options = applySettings(manager.withSessionEngine(runtime?.runtimeId, base), settings)
   if (runtime) {
     await manager.restartSessionRuntime(runtime.runtimeId, options)
     return agent.getStatus()

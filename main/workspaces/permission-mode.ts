@@ -25,7 +25,8 @@ export function followPermissionMode(manager: WorkspaceManager): (mode: Permissi
     const workspace = info && manager.getWorkspace(info.workspaceId)
     // Others stop and start agents too.
     if (!chosen || !workspace || !isOutdated(info)) return
-    const options = applyModelDefaults({ cwd: workspace.path }, settings)
+    const base = manager.withSessionEngine(runtimeId, { cwd: workspace.path })
+    const options = applyModelDefaults(base, settings)
     const restarted = manager.restartSessionRuntime(
       runtimeId,
       applyPermissionModeToStartOptions(options, { ...settings, permissionMode: chosen }),

@@ -9,12 +9,16 @@ export async function restartAgents(
   { id, path }: Workspace,
 ): Promise<void> {
   const settings = await loadAppSettings(path)
-  const startOptions = () =>
-    applyPermissionModeToStartOptions(applyResumePreference({ cwd: path }, settings), settings)
+  const startOptions = (runtimeId?: string) => {
+    const base = manager.withSessionEngine(runtimeId, { cwd: path })
+    return applyPermissionModeToStartOptions(applyResumePreference(base, settings), settings)
+  }
   const running = manager.getSessionRuntimes(id).filter(({ status }) => status === 'running')
   if (running.length > 0) {
     await Promise.all(
-      running.map(({ runtimeId }) => manager.restartSessionRuntime(runtimeId, startOptions())),
+      running.map(({ runtimeId }) =>
+        manager.restartSessionRuntime(runtimeId, startOptions(runtimeId)),
+      ),
     )
     return
   }

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { t } from '../../shared/i18n'
 import type { AgentRpcResponse, VellStartOptions } from '../../shared/types/agent'
 import type {
@@ -9,8 +8,9 @@ import type {
 import type { VellRpcManager } from '../agent/process-manager'
 import { appLog } from '../base/app-log'
 import { inspectSessionContent } from '../sessions/session-file'
-import { engineForBoundSession, isWithinSessionRoots } from '../sessions/session-roots'
+import { isWithinSessionRoots } from '../sessions/session-roots'
 import { PERMISSION_MODE_ENV } from './agent-environment'
+import { bindOwnSession } from './bound-session'
 import { MAX_LIVE_SESSION_RUNTIMES, runtimesOverBudget } from './live-budget'
 import { isLive, RuntimeTable, type SessionRuntimeEntry } from './runtime-table'
 import { followAgentEvents, sendTaskPrompt } from './task-prompt'
@@ -99,7 +99,10 @@ export class SessionRuntimes {
     const { manager } = entry
     const stopsBefore = entry.stops
     const isWanted = () => this.table.has(entry) && entry.stops === stopsBefore
-    const bound = this.bindSession(entry, workspace, options)
+    const { sessionPath } = entry.info
+    const namesFile = options.sessionPath || options.forkSessionPath
+    if (namesFile || (options.continueSession && !sessionPath)) entry.appCreated = false
+    const bound = bindOwnSession(sessionPath, { cwd: workspace.path, ...options })
     if (!isLive(entry)) this.enforceLiveBudget(entry)
     entry.lastActiveAt = Date.now()
     entry.startsInFlight++
@@ -107,7 +110,8 @@ export class SessionRuntimes {
       const complete = await this.deps.completeStartOptions(workspace, bound)
       await this.deps.agentInstalled()
       if (!isWanted()) return this.unwantedStart(entry)
-      if (manager.getStatus().status !== 'running') {
+      const { status } = manager.getStatus()
+      if (status !== 'running' && status !== 'starting') {
         entry.permissionMode = complete.env?.[PERMISSION_MODE_ENV] ?? null
       }
       await manager.start(complete)
@@ -132,26 +136,10 @@ export class SessionRuntimes {
     return { ...this.table.snapshot(entry), active: false, closed: true }
   }
 
-  private bindSession(
-    entry: SessionRuntimeEntry,
-    workspace: Workspace,
-    options: VellStartOptions,
-  ): VellStartOptions {
-    const { sessionPath } = entry.info
-    const namesFile = Boolean(options.sessionPath || options.forkSessionPath)
-    if (namesFile || (options.continueSession && !sessionPath)) entry.appCreated = false
-
-    const ownFile = namesFile ? null : sessionPath
-    const written = ownFile !== null && existsSync(ownFile)
-    const bound: VellStartOptions = {
-      cwd: workspace.path,
-      ...(ownFile && written && { sessionPath: ownFile }),
-      ...options,
-      // A file not written yet means a fresh session, not whichever was last in the folder.
-      ...(ownFile && !written && { continueSession: false }),
-    }
-    const engine = bound.engine ?? engineForBoundSession(bound)
-    return engine ? { ...bound, engine } : bound
+  /** The options with the engine that a start of this tab will run because of its session. */
+  withSessionEngine(runtimeId: string | undefined, options: VellStartOptions): VellStartOptions {
+    const { engine } = bindOwnSession(this.table.get(runtimeId)?.info.sessionPath ?? null, options)
+    return engine ? { ...options, engine } : options
   }
 
   private applyState(

@@ -101,7 +101,12 @@ export function registerWorkspaceHandlers(deps: WorkspaceHandlerDeps): void {
     const settings = await loadAppSettings()
     const workspace = workspaceManager.getWorkspace(workspaceId)
     if (!workspace) throw new Error(t('errors.workspace.notFound', { workspaceId }))
-    const resumed = applyResumePreference({ cwd: workspace.path, ...options }, settings)
+    const tab = workspaceManager.getWorkspaceSessionRuntime(workspaceId)
+    const base = { cwd: workspace.path, ...options }
+    const resumed = applyResumePreference(
+      workspaceManager.withSessionEngine(tab?.runtimeId, base),
+      settings,
+    )
     await workspaceManager.startVellForWorkspace(
       workspaceId,
       applyPermissionModeToStartOptions(resumed, settings),

@@ -277,6 +277,10 @@ export class WorkspaceManager {
     return this.runtimes.start(runtimeId, options)
   }
 
+  withSessionEngine(runtimeId: string | undefined, options: VellStartOptions): VellStartOptions {
+    return this.runtimes.withSessionEngine(runtimeId, options)
+  }
+
   restartSessionRuntime(
     runtimeId: string,
     options?: VellStartOptions,

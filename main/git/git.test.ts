@@ -90,6 +90,22 @@ test('a worktree is made, kept while it holds changes, and removed', async () =>
   expect(git(dir, 'branch', '--list', 'vell/*')).toBe('')
 })
 
+test('submodules of one project are repositories of their own', async () => {
+  const project = repo('project', { a: 'a' })
+  const roots = []
+  for (const name of ['one', 'two']) {
+    const source = repo(name, { a: 'a' })
+    git(project, '-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', source, name)
+    const dir = join(project, name)
+    const { repoRoot } = await inspectGitRepository(dir)
+    const target = path('worktrees', name)
+    await createGitWorktree({ sourceCwd: dir, targetPath: target, branch: 'task' })
+    await removeGitWorktree(repoRoot, target)
+    roots.push(repoRoot)
+  }
+  expect(roots[0]).not.toBe(roots[1])
+})
+
 test('worktree lists with bare and detached entries', () => {
   const output = 'noise\nworktree /a b\nbare\n\nworktree /c\r\nHEAD 12\r\ndetached\r\n'
   expect(parseGitWorktrees(output)).toEqual([

@@ -1,8 +1,8 @@
-import { dirname, resolve } from 'node:path'
+import { basename, dirname, resolve } from 'node:path'
 import { gitValue, lookingGitEnv, runGit } from './run-git'
 
 export interface GitRepositoryInfo {
-  /** The main checkout's folder, for its linked worktrees too. */
+  /** The main checkout's folder, for its linked worktrees too; of a submodule or a bare repository its own. */
   repoRoot: string
   /** Empty on a branch without commits. */
   head: string
@@ -11,6 +11,10 @@ export interface GitRepositoryInfo {
   /** Rows of the porcelain status, to be counted only: the first may lack its leading blank. */
   status: string
 }
+
+/** Several submodules keep their git directories side by side, so the folder above tells none apart. */
+const rootOf = (commonDir: string) =>
+  basename(commonDir) === '.git' ? dirname(commonDir) : commonDir
 
 /** Rejects outside a repository; `isMissingRepositoryError` tells that from other failures. */
 export async function inspectGitRepository(cwd: string): Promise<GitRepositoryInfo> {
@@ -26,7 +30,7 @@ export async function inspectGitRepository(cwd: string): Promise<GitRepositoryIn
   ])
   if (!topLevel) throw new Error('Git returned an empty worktree root')
   return {
-    repoRoot: dirname(resolve(cwd, commonDir)),
+    repoRoot: rootOf(resolve(cwd, commonDir)),
     head,
     branch,
     status: status.stdout.trim(),

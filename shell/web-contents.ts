@@ -234,6 +234,7 @@ export class PageContents
       if (!isMain(frame.id)) return
       this.address = frame.url + (frame.urlFragment ?? '')
       this.hasPage ||= !/^(about|data):/.test(frame.url)
+      this.emit('did-navigate')
     })
     on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (isMain(frameId)) this.address = url

@@ -104,7 +104,8 @@ export class MainWindow {
   private guardPage(window: BrowserWindow): void {
     const { editorGuard, isWorkspaceTrusted } = this.deps
     const page = window.webContents
-    page.on('did-start-loading', () => editorGuard.reset())
+    // Not when a load starts: one that is cancelled leaves the edit where it is.
+    page.on('did-navigate', () => editorGuard.reset())
     page.on('render-process-gone', () => editorGuard.reset())
     page.setWindowOpenHandler(({ url }) => {
       if (/^https?:\/\//.test(url)) void shell.openExternal(url)

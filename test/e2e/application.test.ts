@@ -155,6 +155,8 @@ test('a reload, a close and a quit with an unsaved edit ask first', async () => 
   await app.page.evaluate(() => document.body.setAttribute('data-kept', ''))
   await app.page.keyboard.press('Control+r')
   await app.answer('Keep editing')
+  // One that leads nowhere takes no edit along.
+  await app.page.evaluate(() => location.assign('https://example.org/'))
   await app.page.close({ runBeforeUnload: true })
   await app.page.getByText('Discard unsaved changes to draft.md?').waitFor()
   await app.answer('Keep editing')

@@ -77,12 +77,12 @@ test('files open from a message and the palette, are edited and saved, and no ed
   await editor.getByText('draft ').waitFor()
   rmSync(file, { recursive: true })
 
-  // An agent's change is not overwritten unasked.
-  writeFileSync(file, 'by the agent')
+  // An agent's change is not overwritten unasked, and its line breaks are no edit of ours.
+  writeFileSync(file, 'by the agent\n')
   await press('Save file')
   await page.getByText('main.ts was changed on disk').waitFor()
   await press('Keep editing')
-  expect(read('two/main.ts')).toBe('by the agent')
+  expect(read('two/main.ts')).toBe('by the agent\n')
   await press('Revert changes')
   await editor.getByText('by the agent').waitFor()
   expect(await page.getByText('modified', { exact: true }).count()).toBe(0)

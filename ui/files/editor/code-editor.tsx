@@ -14,6 +14,13 @@ import { parseGitLineMarkers } from './git-line-markers'
 import { lineBreaksOf } from './line-breaks'
 import { useGitDiff } from './use-git-diff'
 
+interface Editor {
+  view: EditorView
+  look: Compartment
+  read(): string
+  replaceText(text: string): void
+}
+
 interface CodeEditorProps {
   /** Inside the workspace. */
   filePath: string
@@ -29,7 +36,7 @@ export function CodeEditor(props: CodeEditorProps) {
   const { filePath, value, savedValue, readOnly = true } = props
   const latest = useRef(props)
   const container = useRef<HTMLDivElement>(null)
-  const editor = useRef<{ view: EditorView; read: () => string; look: Compartment }>(null)
+  const editor = useRef<Editor>(null)
   const isDark = !isLightTheme(useAppliedThemeId() ?? '')
   const { diff, error } = useGitDiff(filePath, savedValue)
   const fontSize = useAppStore((state) => settingOf(state, 'codeEditorFontSize'))
@@ -40,7 +47,8 @@ export function CodeEditor(props: CodeEditorProps) {
 
   useLayoutEffect(() => {
     const { value: doc, savedValue: saved } = latest.current
-    const { extension: lineBreaks, textOf } = lineBreaksOf(saved)
+    let lineBreaks = lineBreaksOf(saved)
+    const lineSeparator = new Compartment()
     const look = new Compartment()
     const view = new EditorView({
       parent: container.current!,
@@ -51,19 +59,29 @@ export function CodeEditor(props: CodeEditorProps) {
           gitGutter,
           getCodeEditorLanguageExtensions(filePath),
           themedHighlighting,
-          lineBreaks,
+          lineSeparator.of(lineBreaks.extension),
           EditorView.editable.of(!readOnly),
           EditorState.readOnly.of(readOnly),
           EditorView.lineWrapping,
           EditorView.contentAttributes.of({ 'aria-label': filePath }),
           EditorView.updateListener.of(({ docChanged, state }) => {
-            if (docChanged) latest.current.onChange?.(textOf(state))
+            if (docChanged) latest.current.onChange?.(lineBreaks.textOf(state))
           }),
           look.of([]),
         ],
       }),
     })
-    editor.current = { view, read: () => textOf(view.state), look }
+    editor.current = {
+      view,
+      look,
+      read: () => lineBreaks.textOf(view.state),
+      replaceText(text) {
+        // Somebody may have changed those in the file too, and they decide how the text is split.
+        lineBreaks = lineBreaksOf(text)
+        view.dispatch({ effects: lineSeparator.reconfigure(lineBreaks.extension) })
+        view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text } })
+      },
+    }
     return () => view.destroy()
   }, [filePath, readOnly])
 
@@ -75,9 +93,8 @@ export function CodeEditor(props: CodeEditorProps) {
   }, [isDark, fontSize, filePath, readOnly])
 
   useLayoutEffect(() => {
-    const { view, read } = editor.current!
-    if (read() === value) return
-    view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: value } })
+    const { read, replaceText } = editor.current!
+    if (read() !== value) replaceText(value)
   }, [value])
 
   // While the text is edited its markers only move along: the diff is of the saved one.

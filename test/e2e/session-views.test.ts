@@ -66,6 +66,7 @@ test('a session is found, tagged, put away and opened again; another is deleted'
 
 test('a long session can be read from its first message and exported whole', async () => {
   const { home, shop } = createProjects()
+  storeSession(home, { name: 'other', cwd: shop, time: minutesAgo(5), messages: says('Sell milk') })
   const lines = Array.from({ length: 250 }, (_, index) => `Line ${index + 1} of it`)
   storeSession(home, {
     name: 'long',
@@ -92,4 +93,7 @@ test('a long session can be read from its first message and exported whole', asy
   await app.choosePath(file)
   await history.getByRole('status').getByText(`Exported to ${file}`).waitFor()
   expect(linesIn(readFileSync(file, 'utf8'))).toEqual(lines)
+
+  await page.getByRole('complementary').getByText('Sell milk').click()
+  await history.locator('.session-history-messages').getByText('Sell milk').waitFor()
 })

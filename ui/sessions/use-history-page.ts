@@ -17,8 +17,11 @@ export function useHistoryPage() {
     setWanted({ runtimeId, page: 1 })
     setLoaded({ data: null, isLoading: true })
   }
+  // Main reads the history once the agent runs; that of a session just opened may still be starting.
+  const isComing = useAppStore((state) => state.sessionLoading) && data === null
 
   useEffect(() => {
+    if (isComing) return
     let isWanted = true
     const show = (answer: SessionHistoryPage | null) => {
       if (!isWanted) return
@@ -31,9 +34,9 @@ export function useHistoryPage() {
     return () => {
       isWanted = false
     }
-  }, [wanted])
+  }, [wanted, isComing])
 
   // A button that loses its focus to every load can't be pressed twice.
   const goTo = (page: number) => !isLoading && setWanted({ ...wanted, page })
-  return { data, isLoading, goTo }
+  return { data, isLoading: isLoading || isComing, goTo }
 }

@@ -5,13 +5,14 @@ import { useOutsidePress } from './use-outside-press'
 /**
  * What opens beside its trigger: `root` holds both. It closes on Escape, on a press anywhere else and
  * when the focus leaves it; the trigger, the first button, gets the focus back. The arrow keys go through the
- * buttons.
+ * buttons. What `staysOpen` lies in the flow of the page and moves it, so it only closes where the user
+ * says so.
  */
-export function usePopover() {
+export function usePopover({ staysOpen = false } = {}) {
   const root = useRef<HTMLDivElement>(null)
   const [isOpen, setOpen] = useState(false)
   const dismiss = useCallback(() => setOpen(false), [])
-  useOutsidePress(root, isOpen, dismiss)
+  useOutsidePress(root, isOpen && !staysOpen, dismiss)
 
   const close = useCallback(() => {
     if (root.current?.contains(document.activeElement))
@@ -27,6 +28,7 @@ export function usePopover() {
       'keydown',
       (event) => {
         if (isImeComposing(event)) return
+        if (staysOpen && !root.current?.contains(event.target as Node)) return
         if (event.key === 'Escape') close()
         else if (!moveFocus(root.current, event)) return
         event.preventDefault()
@@ -35,7 +37,7 @@ export function usePopover() {
       options,
     )
     return () => listening.abort()
-  }, [isOpen, close])
+  }, [isOpen, staysOpen, close])
 
   return { root, isOpen, open: () => setOpen(true), close }
 }

@@ -25,6 +25,8 @@ export const SessionRow = memo(function SessionRow({ entry }: { entry: SessionLi
   )
   const isArchived = useAppStore((state) => sessionId in state.archivedSessions)
   const [isRenaming, setRenaming] = useState(false)
+  // Another session came to the front: the agent that would take the name is gone from the chat.
+  if (isRenaming && !isActive) setRenaming(false)
   const menu = useContextMenu()
   const engine = use(ShowsEngines) ? getSessionEngineLabel(entry) : null
   const showRuns = showRunsOf(entry)

@@ -1,6 +1,7 @@
 import './workspace-switcher.css'
 import { ChevronDown, FolderPen, Layers, Pencil } from 'lucide-react'
 import { type MouseEvent, useState } from 'react'
+import type { Workspace } from '../../shared/types/workspace'
 import { useContextMenu } from '../controls/context-menu'
 import { NameField } from '../controls/name-field'
 import { StatusDot } from '../controls/status-dot'
@@ -17,18 +18,19 @@ export function WorkspaceSwitcher({ openProject }: { openProject: () => void }) 
   const workspace = useAppStore((state) => state.activeWorkspace)
   const renameWorkspace = useAppStore((state) => state.renameWorkspace)
   const changeWorkspaceFolder = useAppStore((state) => state.changeWorkspaceFolder)
-  const { root, isOpen, open, close } = usePopover()
-  const [isRenaming, setRenaming] = useState(false)
+  const { root, isOpen, open, close } = usePopover({ staysOpen: true })
+  // A key may show another workspace meanwhile; the name still belongs to this one.
+  const [renamed, setRenamed] = useState<Workspace | null>(null)
   const menu = useContextMenu()
 
   function startRename() {
     close()
-    setRenaming(true)
+    setRenamed(workspace)
   }
 
   async function save(name: string) {
-    if (workspace) await renameWorkspace(workspace.id, name)
-    setRenaming(false)
+    if (renamed) await renameWorkspace(renamed.id, name)
+    setRenamed(null)
   }
 
   async function changeFolder() {
@@ -56,18 +58,17 @@ export function WorkspaceSwitcher({ openProject }: { openProject: () => void }) 
       },
     ])
 
-  const icon = <Layers style={{ color: workspace?.color }} />
   return (
     <div className="workspace-switcher" ref={root}>
-      {isRenaming ? (
+      {renamed ? (
         <div className="workspace-rename">
-          {icon}
+          <Layers style={{ color: renamed.color }} />
           <NameField
             required
-            name={workspace?.name ?? ''}
+            name={renamed.name}
             placeholder={t('sidebar.workspaceSwitcher.namePlaceholder')}
             onSave={save}
-            onCancel={() => setRenaming(false)}
+            onCancel={() => setRenamed(null)}
           />
         </div>
       ) : (
@@ -80,7 +81,7 @@ export function WorkspaceSwitcher({ openProject }: { openProject: () => void }) 
           onDoubleClick={startRename}
           onContextMenu={showMenu}
         >
-          {icon}
+          <Layers style={{ color: workspace?.color }} />
           <span className="workspace-names">
             <span className="truncate">
               {workspace?.name ?? t('sidebar.workspaceSwitcher.noWorkspace')}

@@ -98,6 +98,14 @@ function Menu({ x, y, items, hide }: ShownMenu & { hide: () => void }) {
     for (const scrolled of CONTEXT_MENU_USER_SCROLL_EVENTS) {
       window.addEventListener(scrolled, hide, { signal, capture: true, passive: true })
     }
+    // The next right-click may open the menu of another component.
+    document.addEventListener(
+      'contextmenu',
+      ({ target }) => {
+        if (!menu.current?.contains(target as Node)) hide()
+      },
+      { signal, capture: true },
+    )
     document.addEventListener(
       'keydown',
       (event) => {

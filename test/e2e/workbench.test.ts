@@ -148,6 +148,20 @@ test('tabs keep their order, sessions get names, and a working tab is not closed
     })
   }
 
+  const trigger = sidebar.getByTitle(/Click to switch/)
+  await trigger.dblclick()
+  await page.keyboard.type('3')
+  await page.keyboard.press('Control+Shift+BracketRight')
+  await eventually(async () => expect(await order()).toEqual(['two', '3', 'one']))
+  await page.getByText('Starts in one').waitFor()
+  // A click beside the list must not find the page moved under the pointer.
+  await trigger.click()
+  const { x, y } = (await sidebar.getByRole('button', { name: 'Timeline' }).boundingBox())!
+  await page.mouse.click(x + 9, y + 9)
+  await page.getByText('Agent Timeline').waitFor()
+  await trigger.click()
+  await page.getByRole('button', { name: 'Chat', exact: true }).click()
+
   await prompt(page, 'list the files')
   await sidebar.getByRole('button', { name: /^list the files/ }).dblclick()
   await sidebar.getByRole('textbox', { name: 'Session name' }).fill('Survey')
@@ -164,7 +178,9 @@ test('tabs keep their order, sessions get names, and a working tab is not closed
   await working.getByLabel('Vell is working').waitFor()
   await working.click({ button: 'middle' })
   await dialog.getByText('Close session tab?').waitFor()
-  await dialog.getByRole('button', { name: 'Keep working' }).click()
+  // It answers the question; the turn goes on.
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
   await working.click({ button: 'middle' })
   await dialog.getByRole('button', { name: 'Close tab' }).click()
   await working.waitFor({ state: 'detached' })

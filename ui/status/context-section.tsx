@@ -10,7 +10,7 @@ export function ContextSection() {
   const isCompacting = useAppStore((state) => state.sessionState?.isCompacting === true)
   const compactContext = useAppStore((state) => state.compactContext)
   if (!stats) return null
-  const { contextUsage: usage, tokens, cost = 0, totalMessages = 0 } = stats
+  const { contextUsage: usage, tokens, cost, totalMessages } = stats
   const percent = usagePercent(usage)
   return (
     <StatusSection title={t('status.contextSection.title')} icon={<Layers />}>
@@ -33,8 +33,8 @@ export function ContextSection() {
           />
         </>
       )}
-      <StatusRow label={t('status.row.messages')} value={String(totalMessages)} />
-      <StatusRow label={t('status.row.cost')} value={`$${cost.toFixed(4)}`} />
+      <StatusRow label={t('status.row.messages')} value={String(totalMessages ?? 0)} />
+      <StatusRow label={t('status.row.cost')} value={`$${(cost ?? 0).toFixed(4)}`} />
       <StatusRow
         label={t('status.row.tokens')}
         value={thousands((tokens?.input ?? 0) + (tokens?.output ?? 0), 1)}

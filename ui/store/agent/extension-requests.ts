@@ -32,17 +32,21 @@ export function handleExtensionRequest(set: SetStore, request: ExtensionUiReques
     }
     case 'setStatus':
       set(({ extensionStatuses }) => ({
-        extensionStatuses: withStatus(extensionStatuses, request.statusKey, request.statusText),
+        extensionStatuses: withStatus(
+          extensionStatuses,
+          request.statusKey,
+          textOf(request.statusText),
+        ),
       }))
       break
     case 'notify':
-      set({ extensionNotify: request })
+      set({ extensionNotify: withTexts(request) })
       break
     case 'select':
     case 'confirm':
     case 'input':
     case 'editor':
-      set({ extensionUiRequest: request })
+      set({ extensionUiRequest: withTexts(request) })
       break
   }
 }
@@ -53,3 +57,19 @@ function withStatus(statuses: Record<string, string>, key = 'default', text?: st
   const { [key]: _removed, ...rest } = statuses
   return rest
 }
+
+/** Extensions are programs of others: whatever they send in place of a text must not reach the view. */
+function withTexts(request: ExtensionUiRequest): ExtensionUiRequest {
+  const { title, message, placeholder, prefill, options } = request
+  return {
+    ...request,
+    title: textOf(title),
+    message: textOf(message),
+    placeholder: textOf(placeholder),
+    prefill: textOf(prefill),
+    options: Array.isArray(options) ? options.flatMap((option) => textOf(option) ?? []) : undefined,
+  }
+}
+
+const textOf = (value: unknown): string | undefined =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : undefined

@@ -197,7 +197,7 @@ test("an extension's dialogs, notices and status lines", async () => {
   const { emit, get } = await openStore()
   const request = (fields: object) => ({ type: 'extension_ui_request', ...fields })
   emit(
-    request({ id: '1', method: 'confirm' }),
+    request({ id: '1', method: 'select', title: {}, options: [{}, 'red', 3] }),
     request({ id: '2', method: 'notify' }),
     request({ id: '3', method: 'setStatus', statusText: 'busy' }),
     request({ id: '4', method: 'cancel', targetId: 'other' }),
@@ -205,7 +205,7 @@ test("an extension's dialogs, notices and status lines", async () => {
     { type: 'constructor' },
   )
   expect(get()).toMatchObject({
-    extensionUiRequest: { id: '1' },
+    extensionUiRequest: { id: '1', title: undefined, options: ['red', '3'] },
     extensionNotify: { id: '2' },
     extensionStatuses: { default: 'busy' },
   })

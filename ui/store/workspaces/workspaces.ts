@@ -167,6 +167,8 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
       try {
         const previousId = get().activeWorkspace?.id ?? null
         const { preservedWorktreePaths } = await window.vellDesktop.workspace.remove(workspaceId)
+        // Those of the workspace apply everywhere from now on.
+        void get().loadNotes()
         await get().loadWorkspaces()
         get().saveComposerDraft(workspaceId, EMPTY_COMPOSER_DRAFT)
         set(({ sendQueues, heldSendQueues }) => ({

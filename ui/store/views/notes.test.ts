@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import type { Note } from '../../../shared/types/sessions'
+import { openStore, WORKSPACE } from '../testing'
+
+test('the notes of a removed workspace are seen everywhere at once', async () => {
+  const note: Note = {
+    id: 'n',
+    title: 't',
+    body: 'b',
+    tags: [],
+    scope: 'w2',
+    createdAt: 1,
+    updatedAt: 1,
+  }
+  const { get, set, settle } = await openStore({
+    'workspace:remove': () => ({}),
+    'notes:list': () => [{ ...note, scope: 'global' }],
+  })
+  set({ notes: [note], workspaces: [WORKSPACE, { ...WORKSPACE, id: 'w2' }] })
+  const removal = get().removeWorkspace('w2')
+  get().resolveConfirm(true)
+  await removal
+  await settle()
+  expect(get().notes).toMatchObject([{ id: 'n', scope: 'global' }])
+})

@@ -68,7 +68,7 @@ export function createVellEventRouter(deps: EventRouterDeps) {
     }
     const isCancel = event.type === 'extension_ui_request' && event.method === 'cancel'
     const withdrawn = isCancel ? dialogs.withdraw(manager, event.targetId) : null
-    if (isActive(manager)) {
+    if (withdrawn || isActive(manager)) {
       deps.broadcastEvent(withdrawn ? { ...event, targetId: withdrawn.key } : event)
     }
     if (!withdrawn) return
@@ -80,10 +80,10 @@ export function createVellEventRouter(deps: EventRouterDeps) {
     if (isActive(manager)) deps.broadcastEvent(statusChangeEvent(manager))
   }
 
-  /** The process that asked is gone, or about to be replaced. */
+  /** The process that asked is gone, or about to be replaced. Its tab may be closed by then, the dialog not yet. */
   function evict(manager: VellRpcManager): void {
     const shown = dialogs.shown(manager)
-    if (shown && isActive(manager)) {
+    if (shown) {
       const { key: targetId } = shown
       const cancel = { type: 'extension_ui_request', id: `${targetId}-gone`, method: 'cancel' }
       deps.broadcastEvent({ ...cancel, targetId })

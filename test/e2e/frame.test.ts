@@ -68,6 +68,29 @@ test('an agent’s question can be put aside and answered later, by keyboard alo
   await main.getByText('"half and half"').waitFor()
 })
 
+test('an agent’s question stays with its session and goes with it', async () => {
+  const { page, main, keyboard } = await openProject()
+  const question = page.getByRole('dialog').getByText('Pick a colour')
+  await keyboard.type('dialogs')
+  await keyboard.press('Enter')
+  await question.waitFor()
+  await keyboard.press('Control+n')
+  await main.getByText('Your technical director').waitFor()
+  await question.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'dialogs' }).first().click()
+  await question.waitFor()
+
+  await keyboard.press('Escape')
+  const aside = page.getByRole('button', { name: 'Vell is waiting for an answer' })
+  await aside.waitFor()
+  const close = page.getByRole('button', { name: 'Close session tab' })
+  await close.first().click()
+  await eventually(async () => expect(await close.count()).toBe(1))
+  await close.click()
+  await page.getByRole('button', { name: 'Close tab', exact: true }).click()
+  await aside.waitFor({ state: 'detached' })
+})
+
 test('a dropped folder opens as a project, and the palette leads back to a session', async () => {
   const { page, main, keyboard, home } = await openProject()
   const second = join(home, 'second')

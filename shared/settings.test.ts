@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { DEFAULT_SETTINGS, normalizeSkillGroups, normalizeStoredSettings } from './settings'
 
 test.each([
+  ['vellExecutablePath', 5, 'vell'],
+  ['defaultModel', {}, null],
   ['vellEngine', 'other', 'auto'],
   ['vellEngine', 'qor', 'qor'],
   ['chatWidth', 3, 'normal'],

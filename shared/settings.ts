@@ -76,6 +76,9 @@ export const DEFAULT_SETTINGS: AppSettings = {
   voiceDevice: 'auto',
 }
 
+const textOr = <T>(value: unknown, fallback: T): string | T =>
+  typeof value === 'string' ? value : fallback
+
 const oneOf = <T>(values: readonly T[], value: unknown, fallback: T): T =>
   values.includes(value as T) ? (value as T) : fallback
 
@@ -114,10 +117,13 @@ export function normalizeStoredSettings(
   const defaults = DEFAULT_SETTINGS
   return {
     ...(merged as AppSettings),
+    vellExecutablePath: textOr(merged.vellExecutablePath, defaults.vellExecutablePath),
     vellEngine: oneOf(ENGINE_SETTINGS, merged.vellEngine, defaults.vellEngine),
     permissionMode: oneOf(PERMISSION_MODES, merged.permissionMode, defaults.permissionMode),
     chatWidth: oneOf(CHAT_WIDTHS, merged.chatWidth, defaults.chatWidth),
-    uiFontFamily: typeof merged.uiFontFamily === 'string' ? merged.uiFontFamily.trim() : '',
+    uiFontFamily: textOr(merged.uiFontFamily, '').trim(),
+    defaultModel: textOr(merged.defaultModel, null),
+    defaultProvider: textOr(merged.defaultProvider, null),
     defaultThinkingLevel:
       typeof merged.defaultThinkingLevel === 'string' && merged.defaultThinkingLevel.trim()
         ? merged.defaultThinkingLevel

@@ -28,6 +28,8 @@ test('reads a question within its limits', () => {
     createdAt: '2026-01-02T03:04:05.000Z',
   })
   expect(parse({ options: options(...'abcdefgh') })?.options).toHaveLength(6)
+  const long = 'l'.repeat(70)
+  expect(parse({ options: options(long, 'No'), recommended: long })?.recommended).toHaveLength(60)
 })
 
 test.each([

@@ -59,7 +59,7 @@ export function parseAskUserRequest(text: string): AskUserRequest | null {
   const options = normalizeOptions(value.options)
   if (options.length < MIN_OPTIONS) return null
 
-  const wanted = trimmed(value.recommended)
+  const wanted = shorten(trimmed(value.recommended), MAX_LABEL)
   const recommended = options.find(({ label }) => sameLabel(label, wanted))?.label
   if (wanted && recommended === undefined) return null
   const timeoutSeconds = timeoutFor(value.timeoutSeconds, recommended)

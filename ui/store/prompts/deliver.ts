@@ -22,6 +22,7 @@ import { composerWorkspaceId } from './composer'
 import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
 import { releaseSendQueue, settleSendQueue } from './queued'
 import { refusalText } from './refusal'
+import { whileSteering } from './stopped-steers'
 
 /**
  * Hands a prompt to the session that is shown now, starting its agent when needed. False when it
@@ -91,7 +92,8 @@ async function steer(
   recordLocalEcho(prompt.message)
   try {
     const { steer: steerTurn } = window.vellDesktop.commands
-    expectSuccess(await steerTurn(prompt.message, prompt.options?.images))
+    const reply = steerTurn(prompt.message, prompt.options?.images)
+    expectSuccess(await whileSteering(prompt.message, reply))
   } catch (error) {
     consumeLocalEcho(prompt.message)
     reportFailure(get, prompt, workspaceId, isTarget, messageOf(error))

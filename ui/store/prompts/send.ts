@@ -3,6 +3,7 @@ import { draftOfPrompt, type SendPromptOptions } from '../../composer/compose-pr
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
 import { expectSuccess } from '../failures'
+import { whileShown } from '../sessions/navigation'
 import type { Slice } from '../store'
 import { composerWorkspaceId } from './composer'
 import { deliverPrompt } from './deliver'
@@ -46,9 +47,10 @@ export const createPromptsSlice: Slice<PromptsSlice> = (set, get) => ({
     // First, so that the end of the stopped turn sends nothing.
     holdSendQueue(set, get)
     const returnUnread = watchStoppedSteers(set, get)
+    const isShown = whileShown(get)
     try {
       expectSuccess(await window.vellDesktop.commands.abort())
-      set({ isStreaming: false })
+      if (isShown()) set({ isStreaming: false })
       returnUnread()
     } catch {
       // The turn goes on, and the chat shows it.

@@ -15,9 +15,12 @@ test('what the stopped agent has not read comes back into the composer', async (
   await get().sendPrompt('unread')
   emit(queue('read', 'unread'))
   emit({ type: 'message_start', message: { role: 'user', content: 'read' } }, queue('unread'))
+  // The agent has not told yet that it got this one.
+  const late = get().sendPrompt('late')
   await get().abort()
+  await late
   expect(contents()).toEqual(['user: read'])
-  expect(get().takeReturnedDraft('w1')).toEqual({ text: 'unread', attachments: [] })
+  expect(get().takeReturnedDraft('w1')).toEqual({ text: 'unread\n\nlate', attachments: [] })
 })
 
 test('what the stopped agent keeps for its next turn stays in the chat', async () => {

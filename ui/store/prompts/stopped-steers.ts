@@ -4,13 +4,25 @@ import type { GetStore, SetStore } from '../store'
 import { composerWorkspaceId } from './composer'
 import { consumeLocalEcho } from './local-echoes'
 
+/** On their way to the agent, which has not told yet that they wait there. */
+const unanswered: string[] = []
+
+export async function whileSteering<Reply>(text: string, reply: Promise<Reply>): Promise<Reply> {
+  unanswered.push(text)
+  try {
+    return await reply
+  } finally {
+    unanswered.splice(unanswered.indexOf(text), 1)
+  }
+}
+
 /**
  * Called before a turn is stopped; the function it answers, afterwards. What steered the turn but
  * was dropped with it, unread, goes from the chat back into the composer.
  */
 export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
   const isShown = whileShown(get)
-  const waiting = get().pendingSteering
+  const waiting = [...get().pendingSteering, ...unanswered]
   return () => {
     if (!isShown()) return
     for (const text of waiting) {

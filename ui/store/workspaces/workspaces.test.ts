@@ -67,6 +67,43 @@ test('a removed workspace leaves no draft and no queue, and the next one is show
   expect(get().messages.at(-1)?.content).toContain('/kept')
 })
 
+test('a workspace that takes long to go leaves alone where the user went meanwhile', async () => {
+  let finish = () => {}
+  const { get, set, bridge, contents } = await openStore({
+    'workspace:remove': () =>
+      new Promise((resolve) => {
+        finish = () => resolve({})
+      }),
+    'workspace:set-active': () => OTHER,
+    'session:resume-target': () => null,
+  })
+  set({ workspaces: [WORKSPACE, OTHER] })
+  const removed = get().removeWorkspace('w1')
+  get().resolveConfirm(true)
+  await eventually(() => expect(bridge.callsTo('workspace:remove')).toHaveLength(1))
+  await get().activateWorkspace('w2')
+  get().addMessage({ id: '1', role: 'user', content: 'here', timestamp: 1 })
+  bridge.answers['workspace:list'] = () => [OTHER]
+  bridge.answers['workspace:get-active'] = () => OTHER
+  finish()
+  await removed
+  expect(contents()).toEqual(['user: here'])
+})
+
+test('edits begun while a tab is made are not dropped for it', async () => {
+  const { get } = await openStore({
+    'workspace:create-tab': () => {
+      get().setEditorDirty(true)
+      return OTHER
+    },
+  })
+  const made = get().createWorktreeTab()
+  await eventually(() => expect(get().confirmRequest?.title).toBe('Unsaved changes'))
+  get().resolveConfirm(false)
+  await made
+  expect(get()).toMatchObject({ activeWorkspace: WORKSPACE, editorDirty: true })
+})
+
 test('a workspace that brings allow rules is asked about once', async () => {
   const saved: string[][] = []
   const { get, bridge } = await openStore({

@@ -48,18 +48,20 @@ export interface WorkspacesSlice {
 let pendingTab: Promise<void> | null = null
 
 export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
-  const showNewTab = async (workspaceId: string) => {
+  /** Making the tab takes a while, in which the user may have begun to edit. */
+  const showNewTab = async (workspaceId: string, skipDirtyConfirm: boolean) => {
     await get().loadWorkspaces()
-    const isShown = await get().activateWorkspace(workspaceId, { skipDirtyConfirm: true })
+    const isShown = await get().activateWorkspace(workspaceId, { skipDirtyConfirm })
     if (isShown) set({ currentView: 'chat' })
     return isShown
   }
 
   const createWorktreeTab = async () => {
+    const wasDirty = get().editorDirty
     if (!(await get().confirmDiscardEditorChanges())) return
     try {
       const workspace = await window.vellDesktop.workspace.createTab()
-      const isShown = await showNewTab(workspace.id)
+      const isShown = await showNewTab(workspace.id, wasDirty)
       if (isShown && workspace.kind === 'worktree' && workspace.sourceWasDirty) {
         addNotice(get, t('store.messages.tabFromLastCommit'))
       }
@@ -96,8 +98,8 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
           await get().activateWorkspace(existing.id)
           return
         }
-        const previousId = get().activeWorkspace?.id ?? null
         await window.vellDesktop.workspace.create(name, path)
+        const previousId = get().activeWorkspace?.id ?? null
         await get().loadWorkspaces()
         await adoptMainSideActivation(set, get, previousId)
       } catch (error) {
@@ -112,9 +114,10 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
       return pendingTab
     },
     createLinkedTaskTab: async (options) => {
+      const wasDirty = get().editorDirty
       if (!(await get().confirmDiscardEditorChanges())) return false
       const workspace = await window.vellDesktop.linkedTask.create(options)
-      await showNewTab(workspace.id)
+      await showNewTab(workspace.id, wasDirty)
       return true
     },
     addRepoToLinkedTask: async () => {
@@ -165,8 +168,9 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
       const isActive = activeWorkspace?.id === workspaceId
       if (isActive && !(await confirmDiscardEditorChanges())) return
       try {
-        const previousId = get().activeWorkspace?.id ?? null
         const { preservedWorktreePaths } = await window.vellDesktop.workspace.remove(workspaceId)
+        // The user may have gone elsewhere while its agents ended.
+        const previousId = get().activeWorkspace?.id ?? null
         // Those of the workspace apply everywhere from now on.
         void get().loadNotes()
         await get().loadWorkspaces()

@@ -44,8 +44,8 @@ export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
   ) => {
     set({ packageLoading: true, packageNotification: null })
     try {
-      const { success, output } = await run()
-      await get().loadInstalledPackages()
+      // A command that was cut off may have done its work all the same.
+      const { success, output } = await run().finally(get().loadInstalledPackages)
       set({
         packageNotification: success
           ? { type: 'success', message: texts.done }

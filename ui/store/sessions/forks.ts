@@ -2,11 +2,14 @@ import { sessionPreview, truncateTitle } from '../../../shared/session-preview'
 import type { ForkPoint } from '../../../shared/types/sessions'
 import { messageOf } from '../../../shared/values'
 import type { ChatMessage } from '../../chat/types'
+import { draftOfPrompt } from '../../composer/compose-prompt'
 import { t } from '../../i18n'
 import { forkPointForUserMessage, normalizeForkMessages } from '../../sessions/fork-points'
 import { buildLineageTree, type SessionLineageNode } from '../../sessions/lineage'
 import { addNotice } from '../chat/messages'
-import type { Slice } from '../store'
+import { composerWorkspaceId } from '../prompts/composer'
+import type { GetStore, Slice } from '../store'
+import { whileUserStays } from './switch'
 
 const EDITED_TITLE_MAX_CHARS = 24
 
@@ -27,6 +30,8 @@ export interface ForksSlice {
   editAndResend: (messageId: string, text: string) => Promise<boolean>
   loadLineage: () => Promise<void>
 }
+
+let pendingResend: { messageId: string; text: string; run: Promise<boolean> } | null = null
 
 export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
   forkMessages: [],
@@ -56,34 +61,32 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
   },
   forkFrom: async (entryId) => {
     if (!(await get().confirmSessionChange('fork'))) return false
+    const isStaying = whileUserStays(get)
     const reply = await window.vellDesktop.session.fork(entryId)
     if (!reply?.success) return false
-    await get().reloadActiveSession()
-    return reply.data?.cancelled !== true
+    const isForked = reply.data?.cancelled !== true
+    if (isForked && isStaying()) {
+      // What the page told may be about the part that is left behind.
+      set(({ messages }) => ({ messages: messages.filter(({ role }) => role !== 'system') }))
+    }
+    if (isStaying()) await get().reloadActiveSession()
+    return isForked && isStaying()
   },
   cloneBranch: async () => {
     if (!(await get().confirmSessionChange('clone'))) return
     const reply = await window.vellDesktop.session.clone()
     if (reply?.success) await get().reloadActiveSession()
   },
-  editAndResend: async (messageId, text) => {
-    try {
-      await get().loadForkMessages()
-      const { messages, forkMessages, sessionState } = get()
-      const point = forkPointForUserMessage(messages, messageId, forkMessages)
-      if (!point) throw new Error(t('store.messages.editNotInSession'))
-      const title = sessionTitleForFork(sessionState?.sessionName, messages)
-      if (!(await get().forkFrom(point.entryId))) return false
-      if (title) {
-        const name = truncateTitle(title, EDITED_TITLE_MAX_CHARS)
-        await get().setSessionName(t('store.messages.editedSessionName', { title: name }))
-      }
-    } catch (error) {
-      addNotice(get, t('store.messages.editResendError', { detail: messageOf(error) }))
-      return false
+  editAndResend: (messageId, text) => {
+    // A double click is meant to send it once.
+    if (pendingResend?.messageId === messageId && pendingResend.text === text) {
+      return pendingResend.run
     }
-    await get().sendPrompt(text)
-    return true
+    const run = editAndResend(get, messageId, text).finally(() => {
+      if (pendingResend?.run === run) pendingResend = null
+    })
+    pendingResend = { messageId, text, run }
+    return run
   },
   loadLineage: async () => {
     try {
@@ -93,6 +96,45 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     }
   },
 })
+
+async function editAndResend(get: GetStore, messageId: string, text: string): Promise<boolean> {
+  const workspaceId = composerWorkspaceId(get())
+  const isStaying = whileUserStays(get)
+  const isForked = await forkBefore(get, messageId, isStaying)
+  if (!isStaying()) {
+    // The text was for the session that is left, and its row has gone with that.
+    get().returnToComposer(workspaceId, draftOfPrompt({ message: text }))
+    return false
+  }
+  if (isForked) await get().sendPrompt(text)
+  return isForked
+}
+
+async function forkBefore(
+  get: GetStore,
+  messageId: string,
+  isStaying: () => boolean,
+): Promise<boolean> {
+  try {
+    await get().loadForkMessages()
+    if (!isStaying()) return false
+    const { messages, forkMessages, sessionState } = get()
+    const point = forkPointForUserMessage(messages, messageId, forkMessages)
+    if (!point) throw new Error(t('store.messages.editNotInSession'))
+    const title = sessionTitleForFork(sessionState?.sessionName, messages)
+    if (!(await get().forkFrom(point.entryId))) return false
+    if (title) {
+      const name = truncateTitle(title, EDITED_TITLE_MAX_CHARS)
+      await get().setSessionName(t('store.messages.editedSessionName', { title: name }))
+    }
+    return true
+  } catch (error) {
+    if (isStaying()) {
+      addNotice(get, t('store.messages.editResendError', { detail: messageOf(error) }))
+    }
+    return false
+  }
+}
 
 function sessionChangePrompt(change: SessionChange): {
   message: string

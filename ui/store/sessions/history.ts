@@ -8,7 +8,7 @@ import { isRefusalNotice, withPromptRefusal } from '../prompts/refusal'
 import type { GetStore, SetStore } from '../store'
 import { beginHistoryLoad } from './history-loads'
 import { scheduleSessionListRefresh } from './list'
-import { whileShown } from './navigation'
+import { isBetweenSessions, whileShown } from './navigation'
 import { enqueueSessionStep } from './switch'
 
 const PARSE_CHUNK = 50
@@ -61,6 +61,13 @@ export async function loadHistory(
   } finally {
     load.end()
   }
+}
+
+/** No other session is shown after all: what was loading when it was asked for loads anew. */
+export function resumeLoading(set: SetStore, get: GetStore): void {
+  if (!get().sessionLoading) return
+  set({ sessionLoading: false })
+  if (!isBetweenSessions()) void get().reloadActiveSession({ refreshList: false })
 }
 
 /** Whether more came than notices of the page, which stay beside any history. */

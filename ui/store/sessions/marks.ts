@@ -10,6 +10,8 @@ import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
 import type { Slice } from '../store'
+import { shownSession } from './identity'
+import { switchToReplacement, whileUserStays } from './switch'
 
 /** Tags, archive marks and deletion; a session goes by its file's name without the extension. */
 export interface SessionMarksSlice {
@@ -116,14 +118,16 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
     },
     toggleShowArchived: () => set(({ showArchived }) => ({ showArchived: !showArchived })),
     deleteSession: async ({ path, sessionId }) => {
+      const wasShown = shownSession(get()).file === path
+      const isStaying = whileUserStays(get)
       try {
         const result = await window.vellDesktop.session.delete(path)
         if (!result.ok) return result
         set(({ archivedSessions }) => ({ archivedSessions: without(archivedSessions, sessionId) }))
         await get().refreshSessionList()
-        if (get().sessionState?.sessionFile === path) {
+        if (wasShown && isStaying()) {
           if (result.replacementSessionPath) {
-            await get().switchSession(result.replacementSessionPath, get().activeWorkspace?.path)
+            await switchToReplacement(set, get, result.replacementSessionPath)
           } else {
             get().clearMessages()
             await get().createNewSession()

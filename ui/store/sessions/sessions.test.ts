@@ -280,8 +280,103 @@ describe('session tabs', () => {
   })
 })
 
-test('an edited prompt goes on from a named fork', async () => {
-  const { get, set, bridge } = await openStore({
+describe('what main takes its time for leaves alone where the user went meanwhile', () => {
+  test('closing the last tab', async () => {
+    let finish = () => {}
+    const { get, contents } = await openStore({
+      'session:close-runtime': () =>
+        new Promise((resolve) => {
+          finish = () => resolve({ replacementSessionPath: null } as never)
+        }),
+      'session:new': () => runtime('new', { sessionPath: null }),
+    })
+    const closed = get().closeSessionTab('a')
+    get().handleSessionRuntime(runtime('a', { closed: true, active: false }))
+    await get().createNewSession()
+    await get().sendPrompt('go')
+    finish()
+    await closed
+    expect(contents()).toEqual(['user: go'])
+    expect(get().activeSessionRuntimeId).toBe('new')
+  })
+
+  test('forking for an edited prompt, which then waits as a draft', async () => {
+    let finish = () => {}
+    const { get, set, bridge } = await openStore({
+      'session:get-fork-messages': () => [{ entryId: 'e1', text: 'one' }],
+      'session:fork': () =>
+        new Promise((resolve) => {
+          finish = () => resolve(reply({}))
+        }),
+    })
+    set({ messages: [{ id: 'm1', role: 'user', content: 'one', timestamp: 1 }] })
+    const resent = get().editAndResend('m1', 'better')
+    await eventually(() => expect(bridge.callsTo('session:fork')).toHaveLength(1))
+    await get().switchSession(sessionFile('b'))
+    finish()
+    expect(await resent).toBe(false)
+    expect(bridge.callsTo('session:set-name')).toEqual([])
+    expect(bridge.callsTo('vell:prompt')).toEqual([])
+    expect(get().takeReturnedDraft('w1')?.text).toBe('better')
+  })
+
+  test('stopping a turn', async () => {
+    let finish = () => {}
+    const { get, set } = await openStore({
+      'vell:abort': () =>
+        new Promise((resolve) => {
+          finish = () => resolve(reply({}))
+        }),
+      'session:switch': () => runtime('b', { activity: 'working' }),
+    })
+    set({ isStreaming: true })
+    const stopped = get().abort()
+    await get().switchSession(sessionFile('b'))
+    finish()
+    await stopped
+    expect(get().isStreaming).toBe(true)
+  })
+})
+
+test('a session that could not be made leaves the shown one loading', async () => {
+  let answer = () => {}
+  const { get, bridge, contents } = await openStore({
+    'session:get-messages': () =>
+      new Promise((resolve) => {
+        answer = () => resolve(reply({ messages: [assistant('old')] }))
+      }),
+    'session:new': () => {
+      throw new Error('no room')
+    },
+  })
+  void get().reloadActiveSession()
+  await get().createNewSession()
+  await eventually(() => expect(bridge.callsTo('session:get-messages')).toHaveLength(2))
+  answer()
+  await eventually(() =>
+    expect(contents()).toEqual(['assistant: old', 'system: New session error: no room']),
+  )
+  expect(get().sessionLoading).toBe(false)
+})
+
+test('the session after a deleted one is shown, also in the middle of its turn', async () => {
+  const working = runtime('b', { activity: 'working' })
+  const { get, set, contents } = await openStore({
+    'session:delete': () => {
+      get().handleSessionRuntime(runtime('a', { closed: true, active: false }))
+      get().handleSessionRuntime(working)
+      return { ok: true, method: 'trash', replacementSessionPath: sessionFile('b') }
+    },
+    'session:switch': () => working,
+    'session:get-messages': () => reply({ messages: [assistant('history of b')] }),
+  })
+  set({ messages: [{ id: '1', role: 'user', content: 'deleted', timestamp: 1 }] })
+  await get().deleteSession({ path: sessionFile('a'), sessionId: 'a' })
+  await eventually(() => expect(contents()).toEqual(['assistant: history of b']))
+})
+
+test('an edited prompt goes on from a named fork, once and without the old failure', async () => {
+  const { get, set, bridge, contents } = await openStore({
     'session:get-fork-messages': () => [
       { entryId: 'e1', text: 'a question of more than 24 letters' },
     ],
@@ -290,8 +385,15 @@ test('an edited prompt goes on from a named fork', async () => {
     'session:get-messages': () => reply({ messages: [] }),
   })
   const content = 'a question of more than 24 letters'
-  set({ messages: [{ id: 'm1', role: 'user', content, timestamp: 1 }] })
-  expect(await get().editAndResend('m1', 'better')).toBe(true)
+  set({
+    messages: [
+      { id: 'm1', role: 'user', content, timestamp: 1 },
+      { id: 'm2', role: 'system', content: 'Error: no credit', timestamp: 2 },
+    ],
+  })
+  const resend = () => get().editAndResend('m1', 'better')
+  expect(await Promise.all([resend(), resend()])).toEqual([true, true])
+  expect(contents()).toEqual(['user: better'])
   expect(bridge.callsTo('session:fork')).toEqual([['e1']])
   expect(bridge.callsTo('session:set-name')).toEqual([['a question of more than … (edited)']])
   expect(bridge.callsTo('vell:prompt')).toEqual([['better', undefined]])

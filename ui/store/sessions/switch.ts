@@ -11,6 +11,7 @@ import {
   beginNavigation,
   leaveSession,
   sessionLoadGeneration,
+  whileInWorkspace,
   whileMainMoves,
 } from './navigation'
 import { agentOfRuntime, isWorking } from './runtime-state'
@@ -31,6 +32,24 @@ let requested: string | null = null
 
 /** The file of the session that the user has asked for and the chat doesn't show yet. */
 export const requestedSession = (): string | null => requested
+
+/** Holds until the user goes to another session or workspace, also while that is still on its way. */
+export function whileUserStays(get: GetStore): () => boolean {
+  const isSameView = whileInWorkspace(get)
+  return () => isSameView() && requested === null
+}
+
+/** Main has closed the shown session and chosen the next one. */
+export async function switchToReplacement(
+  set: SetStore,
+  get: GetStore,
+  path: string,
+): Promise<void> {
+  // The agent's state may be the replacement's already, the messages are still the old ones.
+  get().clearMessages()
+  set({ sessionLoading: true })
+  await get().switchSession(path, get().activeWorkspace?.path)
+}
 
 /** Of a burst of requests only the last one reaches main. */
 export async function requestSwitch(

@@ -4,11 +4,13 @@ import { t } from '../../i18n'
 import { isGlobalWorkflowOpen } from '../agent/workflows'
 import { addNotice, idleTurnState } from '../chat/messages'
 import { refusalOf } from '../failures'
-import type { AppStore, Slice } from '../store'
+import type { AppStore, GetStore, SetStore, Slice } from '../store'
 import { followRuntime } from './follow-runtime'
+import { resumeLoading } from './history'
 import { scheduleSessionListRefresh } from './list'
 import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
 import { agentOfNewRuntime, isWorking, withoutRuntime } from './runtime-state'
+import { switchToReplacement, whileUserStays } from './switch'
 import { launchTask, type TaskLaunch } from './task-launch'
 
 /** Every session tab is a runtime: an agent process of its own in main. */
@@ -36,6 +38,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
       if (refusal !== null) {
         addNotice(get, refusal || t('store.messages.cannotCreateSession'))
         set(idleTurnState())
+        resumeLoading(set, get)
         return
       }
       arriveAtSession()
@@ -53,6 +56,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
     } catch (error) {
       if (!isCurrent()) return
       addNotice(get, t('store.messages.newSessionError', { detail: messageOf(error) }))
+      resumeLoading(set, get)
     }
   },
   launchTask: (task) => launchTask(set, get, task),
@@ -71,28 +75,12 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
     }
     const wasShown =
       runtimeId === get().activeSessionRuntimeId || get().sessionRuntimes[runtimeId]?.active
+    const isStaying = whileUserStays(get)
     try {
       const closed = await window.vellDesktop.session.closeRuntime(runtimeId)
       if (!closed) return
       set((state) => withoutRuntime(state, runtimeId))
-      if (wasShown && closed.replacementSessionPath) {
-        // The agent's state may be the replacement's already, the messages are still the old ones.
-        get().clearMessages()
-        set({ sessionLoading: true })
-        await get().switchSession(closed.replacementSessionPath, get().activeWorkspace?.path)
-      } else if (wasShown) {
-        get().clearMessages()
-        set({
-          sessionState: null,
-          sessionStats: null,
-          sessionLoading: false,
-          activeSessionRuntimeId: null,
-          vellStatus: 'stopped',
-          vellPid: null,
-          vellError: null,
-          newSessionStartSuppressed: true,
-        })
-      }
+      if (wasShown && isStaying()) await showNextTab(set, get, closed.replacementSessionPath)
       await get().refreshSessionList()
     } catch (error) {
       addNotice(get, t('store.messages.closeSessionError', { detail: messageOf(error) }))
@@ -100,6 +88,30 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
   },
   handleSessionRuntime: (runtime) => followRuntime(set, get, runtime),
 })
+
+async function showNextTab(set: SetStore, get: GetStore, path: string | null): Promise<void> {
+  const { sessionRuntimes, activeSessionRuntimeId } = get()
+  // Main has told of it already, also when it has no file yet.
+  const next = sessionRuntimes[activeSessionRuntimeId ?? '']
+  const file = path ?? next?.sessionPath
+  if (file) {
+    await switchToReplacement(set, get, file)
+    return
+  }
+  get().clearMessages()
+  set({
+    sessionState: null,
+    sessionStats: null,
+    sessionLoading: false,
+    ...(!next && {
+      activeSessionRuntimeId: null,
+      vellStatus: 'stopped',
+      vellPid: null,
+      vellError: null,
+      newSessionStartSuppressed: true,
+    }),
+  })
+}
 
 /** A workspace's session tabs, newest first. */
 export function sessionTabs(

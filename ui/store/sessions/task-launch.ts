@@ -2,6 +2,7 @@ import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
 import type { GetStore, SetStore } from '../store'
+import { resumeLoading } from './history'
 import { scheduleSessionListRefresh } from './list'
 import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
 import { agentOfNewRuntime } from './runtime-state'
@@ -49,7 +50,7 @@ export async function launchTask(
   } catch (error) {
     if (isCurrent()) {
       addNotice(get, t('store.messages.taskLaunchError', { detail: messageOf(error) }))
-      set({ sessionLoading: false })
+      resumeLoading(set, get)
     }
     return false
   }

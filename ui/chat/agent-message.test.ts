@@ -54,7 +54,7 @@ test.each([
 
 test('a time that cannot be read is now', () => {
   const before = Date.now()
-  for (const raw of ['', 'soon', null, Number.NaN]) {
+  for (const raw of ['', 'soon', null, Number.NaN, -9e15, 9e15]) {
     expect(parseTimestamp(raw)).toBeGreaterThanOrEqual(before)
   }
 })

@@ -81,12 +81,15 @@ export function isStoppedAnswer(message: unknown): boolean {
 
 /** Below this a number counts seconds, not milliseconds. */
 const FIRST_MILLISECONDS = 1e12
+/** No date can express what is further from the year 1970, in milliseconds. */
+const LAST_DATE = 8.64e15
 
 export function parseTimestamp(raw: unknown): number {
   const isText = typeof raw === 'string' && raw.trim() !== ''
   const number = isText ? Number(raw) : raw
   if (typeof number === 'number' && Number.isFinite(number)) {
-    return number < FIRST_MILLISECONDS ? number * 1000 : number
+    const time = number < FIRST_MILLISECONDS ? number * 1000 : number
+    return Math.abs(time) <= LAST_DATE ? time : Date.now()
   }
   const date = isText ? Date.parse(raw) : Number.NaN
   return Number.isNaN(date) ? Date.now() : date

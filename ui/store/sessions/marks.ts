@@ -66,7 +66,8 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
     addSessionTag: async (sessionId, tag) => {
       try {
         const tags = await window.vellDesktop.tags.add(sessionId, tag)
-        set(({ autoTags }) => ({ autoTags: without(autoTags, sessionId) }))
+        // One that is no tag, such as "#", replaces nothing.
+        if (tags.length > 0) set(({ autoTags }) => ({ autoTags: without(autoTags, sessionId) }))
         await setTags(sessionId, tags)
       } catch {
         // The session keeps the tags it had.

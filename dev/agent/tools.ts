@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, relative, resolve } from 'node:path'
 import type { AgentContext } from '../../resources/agent-extensions/src/interface'
@@ -83,7 +84,10 @@ const grep: Tool = (input, context) => {
 const edit: Tool = async (input, context) => {
   const path = pathOf(input, context)
   const [oldText, newText] = [text(input, 'oldText'), text(input, 'newText')]
-  const before = await readFile(path, 'utf8')
+  const bytes = await readFile(path)
+  // What no text can hold would be lost with the first change.
+  if (!isUtf8(bytes)) throw new Error('The file is not UTF-8 text')
+  const before = bytes.toString('utf8')
   const times = oldText ? before.split(oldText).length - 1 : 0
   if (times !== 1) throw new Error(`The old text stands ${times} times in the file, not once`)
   await writeFile(

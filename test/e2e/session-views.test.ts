@@ -60,6 +60,7 @@ test('a session is found, tagged, put away and opened again; another is deleted'
 
   await chooseFor(news, 'Unarchive')
   await news.getByText('archived').waitFor({ state: 'detached' })
+  await news.locator('button[aria-haspopup]:focus').waitFor()
   await news.getByText('10m ago').or(news.getByText('9m ago')).click()
   await page.locator('.chat-user-text').getByText('Write news').waitFor()
 })

@@ -3,6 +3,7 @@ import { FolderOpen, FolderTree, ListPlus, MessageSquarePlus } from 'lucide-reac
 import type { ReactNode } from 'react'
 import logo from '../../resources/icons/icon.svg'
 import { pickFolder } from '../composer/project-picker/choose-project'
+import { type Run, useBusy } from '../controls/use-busy'
 import { isOffered } from '../frame/offered'
 import { PRODUCT_NAME } from '../frame/product'
 import { useTranslation } from '../i18n'
@@ -12,7 +13,6 @@ import { useAppStore } from '../store'
 import { HomeTools } from './home-tools'
 import { openFolder, reviveAgent, startSession } from './open-work'
 import { Summary } from './summary'
-import { type Run, useBusy } from './use-busy'
 
 /** The ways into work, and what has been done lately. */
 export function HomeScreen() {

@@ -1,5 +1,6 @@
 import { Clock, Layers } from 'lucide-react'
 import { useMemo } from 'react'
+import { type Run, useBusy } from '../controls/use-busy'
 import { useTranslation } from '../i18n'
 import { getSessionTitle } from '../sessions/labels'
 import { StatsPanel } from '../stats/stats-panel'
@@ -7,7 +8,6 @@ import { useAppStore } from '../store'
 import { ChangedFiles } from './changed-files'
 import { openDiff, openSession, openWorkspace } from './open-work'
 import { EmptyHint, SectionLabel } from './section'
-import { type Run, useBusy } from './use-busy'
 
 const MAX_RECENT_WORKSPACES = 6
 const MAX_RECENT_SESSIONS = 5

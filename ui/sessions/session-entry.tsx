@@ -2,6 +2,7 @@ import { Clock, Trash2 } from 'lucide-react'
 import { type MouseEvent, useRef, useState } from 'react'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import { useContextMenu } from '../controls/context-menu'
+import { useBusy } from '../controls/use-busy'
 import { RichText, useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { EntryMenu } from './entry-menu'
@@ -30,15 +31,11 @@ export function SessionEntry({
   const runtime = useRuntimeOf(session)
   const { archiveSession, unarchiveSession, deleteSession } = useAppStore.getState()
   const [isDeleting, setDeleting] = useState(false)
-  const [isBusy, setBusy] = useState(false)
+  const { isBusy, run } = useBusy()
   const title = useRef<HTMLButtonElement>(null)
   const menu = useContextMenu()
   const engine = showEngineTag ? getSessionEngineLabel(session) : null
 
-  async function whileBusy(work: Promise<unknown>) {
-    setBusy(true)
-    await work.finally(() => setBusy(false))
-  }
   const showRuns = showRunsOf(session)
 
   const showMenu = (event: MouseEvent) =>
@@ -91,7 +88,7 @@ export function SessionEntry({
         isArchived={isArchived}
         onRuns={showRuns}
         onToggleArchived={() =>
-          void whileBusy(isArchived ? unarchiveSession(sessionId) : archiveSession(sessionId))
+          void run(isArchived ? unarchiveSession(sessionId) : archiveSession(sessionId))
         }
         onDelete={() => setDeleting(true)}
       />
@@ -102,7 +99,8 @@ export function SessionEntry({
             title.current?.focus()
           }}
           onDelete={async () => {
-            await whileBusy(deleteSession(session))
+            title.current?.focus()
+            await run(deleteSession(session))
             setDeleting(false)
           }}
         />

@@ -43,10 +43,7 @@ if (args[0] && !args[0].startsWith('-')) {
   env.VELL_DESKTOP_WORKSPACE = folder
 }
 
-const [command, ...switches] = shell
-const child = spawn(command, [...switches, application], { env, stdio: 'inherit' })
-child.on('error', (error) => fail(`Failed to start Vell-Corvane: ${error.message}`))
-
+// Before the start: a signal right after it would end us alone and leave the application running.
 const forwarded = new Set()
 for (const signal of ['SIGINT', 'SIGTERM']) {
   process.on(signal, () => {
@@ -54,6 +51,10 @@ for (const signal of ['SIGINT', 'SIGTERM']) {
     child.kill(signal)
   })
 }
+
+const [command, ...switches] = shell
+const child = spawn(command, [...switches, application], { env, stdio: 'inherit' })
+child.on('error', (error) => fail(`Failed to start Vell-Corvane: ${error.message}`))
 
 child.on('exit', (code, signal) => {
   // An end that somebody asked for is a success, a crash is not.

@@ -1,8 +1,12 @@
 import { GitBranch } from 'lucide-react'
+import { Fragment } from 'react'
 import { getSessionTitle } from '../sessions/labels'
 import type { SessionLineageNode } from '../sessions/lineage'
 
-/** Each session with the ones forked from it below. */
+/**
+ * The items of a list: each session with the ones forked from it below. They are not nested in the
+ * page, which lays out hundreds of levels too slowly; every edited prompt adds one.
+ */
 export function LineageTree({
   nodes,
   depth = 0,
@@ -14,35 +18,33 @@ export function LineageTree({
   currentPath: string | null
   onSwitch: (path: string) => void
 }) {
-  return (
-    <ul>
-      {nodes.map(({ path, name, sessionId, preview, children }) => (
-        <li key={path}>
-          <button
-            ref={path === currentPath ? bringIntoView : undefined}
-            type="button"
-            className="quiet lineage-node"
-            style={{ paddingLeft: depth * 14 + 8 }}
-            aria-current={path === currentPath}
-            onClick={() => onSwitch(path)}
-          >
-            <GitBranch />
-            <span className="truncate">{getSessionTitle(name, sessionId, preview)}</span>
-          </button>
-          {children.length > 0 && (
-            <LineageTree
-              nodes={children}
-              depth={depth + 1}
-              currentPath={currentPath}
-              onSwitch={onSwitch}
-            />
-          )}
-        </li>
-      ))}
-    </ul>
-  )
+  const indent = depth * 14 + 8
+  return nodes.map(({ path, name, sessionId, preview, children }) => (
+    <Fragment key={path}>
+      <li>
+        <button
+          type="button"
+          className="quiet lineage-node"
+          style={{ paddingLeft: indent, minWidth: `calc(${indent}px + 16rem)` }}
+          aria-current={path === currentPath}
+          onClick={() => onSwitch(path)}
+        >
+          <GitBranch />
+          <span ref={path === currentPath ? bringIntoView : undefined} className="truncate">
+            {getSessionTitle(name, sessionId, preview)}
+          </span>
+        </button>
+      </li>
+      <LineageTree
+        nodes={children}
+        depth={depth + 1}
+        currentPath={currentPath}
+        onSwitch={onSwitch}
+      />
+    </Fragment>
+  ))
 }
 
-function bringIntoView(node: HTMLElement | null): void {
-  node?.scrollIntoView({ block: 'nearest' })
+function bringIntoView(title: HTMLElement | null): void {
+  title?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }

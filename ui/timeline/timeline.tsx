@@ -73,13 +73,13 @@ function Branches() {
         <>
           <hr />
           <h3>{t('timeline.sessionTreeHeading')}</h3>
-          <div className="timeline-tree">
+          <ul className="timeline-tree">
             <LineageTree
               nodes={lineage}
               currentPath={currentPath}
               onSwitch={(path) => void switchSession(path)}
             />
-          </div>
+          </ul>
         </>
       )}
     </section>

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Note } from '../../../shared/types/sessions'
 import { openStore, WORKSPACE } from '../testing'
+import { newNote } from './notes'
 
 test('the notes of a removed workspace are seen everywhere at once', async () => {
   const note: Note = {
@@ -16,10 +17,12 @@ test('the notes of a removed workspace are seen everywhere at once', async () =>
     'workspace:remove': () => ({}),
     'notes:list': () => [{ ...note, scope: 'global' }],
   })
+  get().writeNote({ ...newNote('half written'), scope: 'w2' })
   set({ notes: [note], workspaces: [WORKSPACE, { ...WORKSPACE, id: 'w2' }] })
   const removal = get().removeWorkspace('w2')
   get().resolveConfirm(true)
   await removal
   await settle()
+  expect(get().noteDraft).toMatchObject({ body: 'half written', scope: 'global' })
   expect(get().notes).toMatchObject([{ id: 'n', scope: 'global' }])
 })

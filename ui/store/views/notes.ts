@@ -20,12 +20,14 @@ export interface NotesSlice {
   writeNote: (draft: NoteDraft) => void
   clearNoteDraft: () => void
   loadNotes: () => Promise<void>
+  /** Main has made the notes of a workspace that is gone global. */
+  followRemovedWorkspace: (workspaceId: string) => Promise<void>
   saveNote: (input: NoteInput) => Promise<void>
   updateNote: (id: string, patch: Partial<NoteInput>) => Promise<void>
   deleteNote: (id: string) => Promise<void>
 }
 
-export const createNotesSlice: Slice<NotesSlice> = (set) => ({
+export const createNotesSlice: Slice<NotesSlice> = (set, get) => ({
   notes: [],
   noteDraft: null,
   startNoteFromText: (text) =>
@@ -38,6 +40,13 @@ export const createNotesSlice: Slice<NotesSlice> = (set) => ({
     } catch {
       // The notes known before stay shown.
     }
+  },
+  followRemovedWorkspace: (workspaceId) => {
+    const { noteDraft } = get()
+    if (noteDraft?.scope === workspaceId) {
+      set({ noteDraft: { ...noteDraft, scope: GLOBAL_SCOPE } })
+    }
+    return get().loadNotes()
   },
   saveNote: async (input) => {
     const created = await window.vellDesktop.notes.create(input)

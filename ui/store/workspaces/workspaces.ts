@@ -171,8 +171,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         const { preservedWorktreePaths } = await window.vellDesktop.workspace.remove(workspaceId)
         // The user may have gone elsewhere while its agents ended.
         const previousId = get().activeWorkspace?.id ?? null
-        // Those of the workspace apply everywhere from now on.
-        void get().loadNotes()
+        void get().followRemovedWorkspace(workspaceId)
         await get().loadWorkspaces()
         get().saveComposerDraft(workspaceId, EMPTY_COMPOSER_DRAFT)
         set(({ sendQueues, heldSendQueues }) => ({

@@ -132,12 +132,12 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
   expect(await page.title()).toBe('Vell-Corvane')
 })
 
-test('the end of a long session can be read before the rest is drawn', async () => {
+test('the end of a long session can be read before the rest is drawn, and its start searched', async () => {
   const messages = Array.from({ length: 2000 }, (_, index) => ({
     role: index % 2 ? ('assistant' as const) : ('user' as const),
     text: `Message ${index}`,
   }))
-  const { page } = await openChat((home) => {
+  const { page, keys } = await openChat((home) => {
     storeSession(home, { name: 'long', cwd: home, messages })
     return {}
   })
@@ -158,7 +158,17 @@ test('the end of a long session can be read before the rest is drawn', async () 
   const { rows, drawn } = (await atFirst.jsonValue())!
   expect(rows).toBeGreaterThan(100)
   expect(drawn).toBeLessThan(rows / 2)
+  const oldest = page.locator('.chat-row').nth(2)
+  await keys.press('Control+f')
+  await keys.type('message')
   await page.waitForFunction(() => !document.querySelector('.chat-row:empty'))
+  await eventually(async () => expect((await oldest.boundingBox())!.y).toBeGreaterThan(0))
+  await keys.press('Shift+Enter')
+  const newest = page.getByText('Message 1999', { exact: true })
+  await eventually(async () => expect((await newest.boundingBox())!.y).toBeLessThan(800))
+  await keys.press('Escape')
+  await keys.type('Next')
+  await page.waitForFunction(() => document.querySelector('textarea')?.value === 'Next')
 })
 
 test('tool calls stand apart while the turn runs, then fold under what they did', async () => {
@@ -200,6 +210,12 @@ test('tool calls stand apart while the turn runs, then fold under what they did'
   await group.click()
   await page.getByRole('button', { name: 'const a = 1' }).click()
   await page.getByText('const b = 2').waitFor()
+  const line = (await page.getByText('const a = 1').boundingBox())!
+  await page.mouse.move(line.x + 2, line.y + 8)
+  await page.mouse.down()
+  await page.mouse.move(line.x + 60, line.y + 8, { steps: 3 })
+  await page.mouse.up()
+  expect(await page.evaluate(() => String(getSelection()))).toContain('onst')
 
   await page.getByRole('button', { name: 'Test', exact: true }).click()
   await eventually(async () =>
@@ -344,6 +360,8 @@ test("an agent's question is answered by the clock, or by what the user picks an
   await page.keyboard.type('and a stripe')
   await answer.click()
   await card.waitFor({ state: 'detached' })
+  await page.keyboard.type('Next')
+  expect(await page.getByPlaceholder(/Ask Vell anything/).inputValue()).toBe('Next')
 
   await page.getByRole('button', { name: 'Ran 2 tools' }).click()
   const results = page.locator('.chat-result')

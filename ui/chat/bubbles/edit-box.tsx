@@ -1,5 +1,6 @@
 import { Send } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
+import { useComposerFocusAfter } from '../../controls/composer-focus'
 import { useTranslation } from '../../i18n'
 import { isImeComposing } from '../../shortcuts'
 
@@ -25,12 +26,15 @@ export function EditBox({
   onCancel: () => void
 }) {
   const { t } = useTranslation()
+  const frame = useRef<HTMLDivElement>(null)
   const box = useRef<HTMLTextAreaElement>(null)
+  useComposerFocusAfter(frame)
 
   useLayoutEffect(() => {
     if (!box.current) return
     fitEditBoxToContent(box.current)
     box.current.focus()
+    box.current.setSelectionRange(box.current.value.length, box.current.value.length)
   }, [])
 
   function handleKey(event: KeyboardEvent) {
@@ -42,7 +46,7 @@ export function EditBox({
   }
 
   return (
-    <div className="chat-edit">
+    <div ref={frame} className="chat-edit">
       <textarea
         ref={box}
         rows={1}

@@ -2,6 +2,7 @@ import './cards.css'
 import { CircleQuestionMark, LoaderCircle, Send } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { AskUserRequest } from '../../../shared/types/agent'
+import { useComposerFocusAfter } from '../../controls/composer-focus'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { formatIpcError, inBackground } from '../../store/failures'
@@ -28,6 +29,8 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
   const [isSubmitting, setIsSubmitting] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const isSending = useRef(false)
+  const card = useRef<HTMLElement>(null)
+  useComposerFocusAfter(card)
   const other = (isOtherOpen && otherText.trim()) || null
   const countdown = useAnswerCountdown(
     recommended === undefined ? undefined : timeoutSeconds,
@@ -60,7 +63,7 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
   }
 
   return (
-    <section className="card ask-user" aria-label={t('chat.askUser.ariaLabel')}>
+    <section ref={card} className="card ask-user" aria-label={t('chat.askUser.ariaLabel')}>
       <div className="ask-user-question">
         <CircleQuestionMark size={16} />
         <p>{question}</p>

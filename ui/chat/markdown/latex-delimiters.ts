@@ -29,7 +29,8 @@ function proseSegments(tree: Root, length: number): [number, number][] {
   const segments: [number, number][] = []
   let from = 0
   const visit = (node: Nodes) => {
-    if (VERBATIM_NODE_TYPES.has(node.type)) {
+    // Addresses that the parser links only afterwards have no place in the text.
+    if (VERBATIM_NODE_TYPES.has(node.type) && node.position) {
       if (startOf(node) > from) segments.push([from, startOf(node)])
       from = endOf(node)
     } else if ('children' in node) {

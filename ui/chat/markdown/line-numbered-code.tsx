@@ -1,5 +1,6 @@
 import './line-numbered-code.css'
 import { memo, useMemo, useState } from 'react'
+import { getSelectedText } from '../../controls/text-menus'
 import { useTranslation } from '../../i18n'
 import { createGrowingHighlighter } from './highlight-code'
 
@@ -58,7 +59,11 @@ const CodeLine = memo(function CodeLine({
     <div
       className={collapse ? 'code-line code-line-collapse' : 'code-line'}
       title={collapse && title}
-      onClick={collapse}
+      onClick={({ target }) => {
+        // The end of a drag over the code selects; a click on the number leaves a selection alone.
+        const isOnNumber = (target as Element).className === 'code-line-number'
+        if (isOnNumber || !getSelectedText()) collapse?.()
+      }}
     >
       <span className="code-line-number" style={{ minWidth: gutterWidth }}>
         {number}

@@ -42,6 +42,7 @@ test.each([
   ['$$$ x\ny\n$$$', '\\$\\$\\$ x\ny\n\\$\\$\\$'],
   ['Energy: \\(E=mc^2\\).', `Energy: $$${I}E=mc^2$$.`],
   ['\\[\na +\nb\n\\]', `$$${D}a + b$$`],
+  ['me@example.com has \\(x\\)', `me@example.com has $$${I}x$$`],
   ['\\(a \\(b\\)', `$$${I}a \\(b$$`],
   ['- $$ a\n  b $$\n- $$ c', `- $$${D}a b$$\n- \\$\\$ c`],
   ['$$ a $ b\n\n$$ c\nd $$', `$$ a $ b\n\n$$${D}c d$$`],

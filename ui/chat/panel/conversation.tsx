@@ -62,7 +62,10 @@ export function Conversation({
           className="chat-to-bottom"
           style={{ bottom: bottomPad + 12 }}
           title={t('chat.scrollToBottom')}
-          onClick={scrollToBottom}
+          onClick={() => {
+            scrollToBottom()
+            useAppStore.getState().requestComposerFocus()
+          }}
         >
           <ChevronDown />
         </IconButton>

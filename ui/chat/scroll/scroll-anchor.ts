@@ -4,6 +4,9 @@ export const AT_BOTTOM_THRESHOLD = 48
 /** The text that streams holds a place like any message, under this id. */
 export const LIVE_ANCHOR_ID = 'live'
 
+/** Sent to the scroller before the page moves the view where the reader wants it. */
+export const READER_JUMP = 'reader-jump'
+
 /** A reading position that outlives content growing above or below it. */
 export type ScrollAnchor =
   | { kind: 'bottom' }

@@ -7,13 +7,14 @@ import {
   captureAnchor,
   isAtBottom,
   LIVE_ANCHOR_ID,
+  READER_JUMP,
   restoreAnchor,
   type ScrollAnchor,
 } from './scroll-anchor'
 
 const NO_SESSION = '__none__'
 /** With these the reader takes over. */
-const READER_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown'] as const
+const READER_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown', READER_JUMP]
 
 /** Lives as long as the page: each session's place is found again whenever it is shown. */
 const positions = new Map<string, ScrollAnchor>()

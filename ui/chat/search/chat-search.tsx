@@ -1,6 +1,7 @@
 import './search.css'
 import { ChevronDown, ChevronUp, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useComposerFocusAfter } from '../../controls/composer-focus'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { isImeComposing } from '../../shortcuts'
@@ -29,8 +30,11 @@ export function ChatSearch({
     matches: [],
     current: 0,
   })
+  /** The query whose first match was shown, or that the user went on from. */
   const searched = useRef('')
+  const bar = useRef<HTMLElement>(null)
   const input = useRef<HTMLInputElement>(null)
+  useComposerFocusAfter(bar)
   const { matches, current } = found
 
   useLayoutEffect(() => {
@@ -48,7 +52,8 @@ export function ChatSearch({
   useEffect(() => {
     const ranges = container ? findRanges(container, query) : []
     const isNewQuery = searched.current !== query
-    searched.current = query
+    // Of a long history the first match may still have to be drawn.
+    if (isComplete) searched.current = query
     setFound((before) => ({
       matches: ranges,
       current: isNewQuery ? 0 : Math.max(0, Math.min(before.current, ranges.length - 1)),
@@ -60,6 +65,7 @@ export function ChatSearch({
 
   function step(by: 1 | -1) {
     if (matches.length === 0) return
+    searched.current = query
     const next = (current + by + matches.length) % matches.length
     setFound({ matches, current: next })
     if (container) scrollMatchIntoView(container, matches[next]!)
@@ -76,7 +82,7 @@ export function ChatSearch({
   }
 
   return (
-    <search className="chat-search">
+    <search ref={bar} className="chat-search">
       <input
         ref={input}
         value={query}

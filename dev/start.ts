@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { canSandbox } from '../bin/sandbox.js'
 import { findChromium, NO_CHROMIUM } from '../shell/find-chromium.js'
@@ -29,10 +29,21 @@ function stop(): void {
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
 
-// The shell between npm and us dies of a signal without handing it on.
-const parent = process.ppid
+/** Who started us and, where the system tells, who started that. */
+function starters(): string {
+  const { ppid } = process
+  try {
+    const [, above] = readFileSync(`/proc/${ppid}/stat`, 'utf8').split(') ').pop()!.split(' ')
+    return `${ppid} ${above}`
+  } catch {
+    return `${ppid}`
+  }
+}
+
+// The shell between npm and us hands no signal on, and outlives an npm that was killed.
+const parent = starters()
 const watch = setInterval(() => {
-  if (process.ppid === parent) return
+  if (starters() === parent) return
   clearInterval(watch)
   stop()
 }, 300)

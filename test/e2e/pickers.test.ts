@@ -1,6 +1,8 @@
-import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import { type AgentScript, readCommands, readLog, scriptEnv } from '../../dev/agent/testing'
+import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
 
@@ -57,6 +59,40 @@ test('a model and its effort are chosen with the keys, and come first the next t
   await keys.press('Escape')
   await page.getByRole('button', { name: 'Ask before edits' }).press('Enter')
   await page.setViewportSize({ width: 800, height: 600 })
+})
+
+test('what is typed goes where the user is, while the agent changes its model', async () => {
+  const ready = join(createHome(), 'ready')
+  onTestFinished(() => rmSync(dirname(ready), { recursive: true }))
+  const { page, keys } = await openChat({
+    on: { set_model: [[{ wait: { file: ready } }, { ordinary: true }]] },
+  })
+  await keys.press('Control+Shift+M')
+  await page.getByRole('option', { name: 'Practice (slow)' }).waitFor()
+  await keys.type('slow')
+  await keys.press('Enter')
+  await keys.type('go')
+  await keys.press('Control+k')
+  const search = page.getByRole('dialog').getByRole('combobox')
+  await search.waitFor()
+  await keys.type('mi')
+  writeFileSync(ready, '')
+  await page.getByRole('button', { name: 'Select model' }).getByText('Practice (slow)').waitFor()
+  await keys.type('lk')
+  expect(await search.inputValue()).toBe('milk')
+  await keys.press('Escape')
+  await search.waitFor({ state: 'detached' })
+  await keys.type(' on')
+
+  // What had the focus before is gone by the time the palette closes.
+  await keys.press('Control+Shift+M')
+  await page.getByRole('option').first().waitFor()
+  await keys.press('Control+k')
+  await search.waitFor()
+  await keys.press('Escape')
+  await search.waitFor({ state: 'detached' })
+  await keys.type('!')
+  expect(await page.getByPlaceholder('Ask Vell anything').inputValue()).toBe('go on!')
 })
 
 test('another permission mode stops a running turn only if the user agrees', async () => {

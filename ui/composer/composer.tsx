@@ -127,6 +127,11 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
       return
     }
     const sends = event.key === 'Enter' && !event.shiftKey
+    // A key held down since it chose something must not go on to send.
+    if (sends && event.repeat) {
+      event.preventDefault()
+      return
+    }
     // Before the lists: what is being read belongs to the prompt.
     if (sends && useAppStore.getState().attachmentReads > 0) {
       event.preventDefault()
@@ -163,7 +168,10 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
         {mentions.popup || slash.popup}
         <AttachmentChips
           attachments={attachments}
-          onRemove={(path) => removeAttachment(workspaceId, path)}
+          onRemove={(path) => {
+            removeAttachment(workspaceId, path)
+            field.current?.focus()
+          }}
         />
         <textarea
           ref={field}

@@ -1,8 +1,9 @@
 import { type KeyboardEvent, type RefObject, useEffect } from 'react'
+import { useAppStore } from '../store'
 
 const FOCUSABLE = 'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled'
 
-/** Where the focus was before the first layer opened. */
+/** What gets the focus when the last layer closes: mostly what had it before the first opened. */
 let outside: Element | null = null
 const lastInside = new WeakMap<Element, HTMLElement>()
 
@@ -11,6 +12,12 @@ export const topLayer = (): HTMLElement | undefined =>
   [...document.querySelectorAll<HTMLElement>('[aria-modal="true"], .context-menu')]
     .filter((layer) => layer.checkVisibility())
     .at(-1)
+
+/** Behind an open layer, which keeps the focus, the element gets it afterwards. */
+export function focusBehindLayers(element: HTMLElement): void {
+  if (topLayer()?.matches('[aria-modal="true"]')) outside = element
+  else element.focus()
+}
 
 function focusTopLayer(): void {
   const layer = topLayer()
@@ -39,7 +46,10 @@ export function useModalFocus(layer: RefObject<HTMLElement | null>, isShown = tr
       const { activeElement, body } = document
       // Whoever took the focus meanwhile keeps it.
       if (activeElement === body || element.contains(activeElement)) focusTopLayer()
-      if (!topLayer()) outside = null
+      if (topLayer()) return
+      outside = null
+      // What had it is gone, like a menu that the layer has closed.
+      if (document.activeElement === body) useAppStore.getState().requestComposerFocus()
     }
   }, [layer, isShown])
 }

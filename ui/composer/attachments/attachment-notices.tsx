@@ -8,14 +8,20 @@ export function AttachmentNotices() {
   const { t } = useTranslation()
   const error = useAppStore((state) => state.attachmentError)
   const isReading = useAppStore((state) => state.attachmentReads > 0)
-  const setError = useAppStore((state) => state.setAttachmentError)
+  const { setAttachmentError, requestComposerFocus } = useAppStore.getState()
   return (
     <>
       {error && (
         <div role="alert" className="notice warning composer-attach-error">
           <TriangleAlert />
           <p>{error.message}</p>
-          <IconButton title={t('common.close')} onClick={() => setError(null)}>
+          <IconButton
+            title={t('common.close')}
+            onClick={() => {
+              setAttachmentError(null)
+              requestComposerFocus()
+            }}
+          >
             <X />
           </IconButton>
         </div>

@@ -11,6 +11,7 @@ import {
 } from 'react'
 import type { AgentModelRef } from '../../../shared/types/agent'
 import { isPointerMovement } from '../../commands/command-results'
+import { focusBehindLayers } from '../../controls/modal-focus'
 import { useTranslation } from '../../i18n'
 import { type ModelRecency, sortModelsByRecency } from '../../models/model-recency'
 import { matchesTokens } from '../../models/search-text'
@@ -67,7 +68,7 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each load
   useLayoutEffect(() => {
     setDraft(null)
-    field.current?.focus()
+    if (field.current) focusBehindLayers(field.current)
   }, [source])
 
   useEffect(() => {

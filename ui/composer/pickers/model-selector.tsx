@@ -37,11 +37,12 @@ export function ModelSelector({
 
   const choose = useCallback(async (model: AvailableModel, level: string | null) => {
     const { setModel, setThinkingLevel, requestComposerFocus } = useAppStore.getState()
+    // What is typed while the agent changes its model is meant for the message.
+    close()
+    requestComposerFocus()
     await setModel(model.provider, model.id)
     if (level !== null) await setThinkingLevel(level)
     setRecency(recordModelUse(model))
-    if (root.current?.contains(document.activeElement)) requestComposerFocus()
-    close()
   }, [])
 
   return (

@@ -29,12 +29,19 @@ export function ChatProjectPicker() {
       // The picker goes on showing the project that is open.
     } finally {
       setBusy(false)
+      useAppStore.getState().requestComposerFocus()
     }
   }
 
   async function openFolder() {
     const folder = await pickFolder().catch(() => null)
-    if (folder) await apply(() => chooseFolder(folder))
+    if (folder) {
+      await apply(() => chooseFolder(folder))
+      return
+    }
+    // A dialog that the shell draws into the page has closed the list.
+    root.current?.querySelector('button')?.focus()
+    open()
   }
 
   return (

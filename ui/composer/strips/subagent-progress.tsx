@@ -96,8 +96,9 @@ export function SubagentProgress() {
         <div className="subagent-progress-rows">
           {shown.length > 0
             ? shown.map((task) => <SubagentTaskRow key={task.id} task={task} />)
-            : lines.map((line) => (
-                <div key={line} className="subagent-row mono" title={line}>
+            : lines.map((line, place) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: two may read the same
+                <div key={place} className="subagent-row mono" title={line}>
                   <span className="truncate">{line}</span>
                 </div>
               ))}

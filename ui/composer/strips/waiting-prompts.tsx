@@ -17,14 +17,20 @@ export function WaitingPrompts({ onEdit }: { onEdit: (prompt: QueuedPrompt) => v
     ),
   )
   const isHeld = useAppStore((state) => state.heldSendQueues.includes(workspaceId))
-  const { sendQueuedPromptNow, removeQueuedPrompt } = useAppStore.getState()
+  const { sendQueuedPromptNow, removeQueuedPrompt, requestComposerFocus } = useAppStore.getState()
   return (
     <SendQueueList
       prompts={prompts}
       held={isHeld}
-      onSendNow={({ id }) => void sendQueuedPromptNow(workspaceId, id)}
+      onSendNow={({ id }) => {
+        void sendQueuedPromptNow(workspaceId, id)
+        requestComposerFocus()
+      }}
       onEdit={onEdit}
-      onRemove={({ id }) => removeQueuedPrompt(workspaceId, id)}
+      onRemove={({ id }) => {
+        removeQueuedPrompt(workspaceId, id)
+        requestComposerFocus()
+      }}
     />
   )
 }

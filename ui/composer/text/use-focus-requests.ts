@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect } from 'react'
+import { focusBehindLayers } from '../../controls/modal-focus'
 import { useAppStore } from '../../store'
 import { useChatVisible } from '../../store/views/visibility'
 
@@ -18,7 +19,7 @@ export function useFocusRequests(field: RefObject<HTMLTextAreaElement | null>): 
   useLayoutEffect(() => {
     if (!isRequested || !isVisible) return
     const focus = () => {
-      field.current?.focus()
+      if (field.current) focusBehindLayers(field.current)
       if (document.activeElement === field.current) clearRequest()
     }
     focus()
@@ -28,12 +29,9 @@ export function useFocusRequests(field: RefObject<HTMLTextAreaElement | null>): 
 
   useEffect(() => {
     if (!isRequested) return
-    const onFocus = ({ target }: FocusEvent) => {
-      if (target !== field.current) clearRequest()
-    }
-    document.addEventListener('focusin', onFocus)
-    return () => document.removeEventListener('focusin', onFocus)
-  }, [field, isRequested, clearRequest])
+    document.addEventListener('focusin', clearRequest)
+    return () => document.removeEventListener('focusin', clearRequest)
+  }, [isRequested, clearRequest])
 
   // The field that takes this one's place is due its focus.
   useLayoutEffect(() => {

@@ -55,5 +55,9 @@ export function openFrame(title: string, onCancel: () => void, ...children: Chil
   root.append(dialog)
   document.documentElement.append(host)
   dialog.showModal()
-  return () => host.remove()
+  return () => {
+    // Gives the focus back, which removing it alone would not.
+    dialog.close()
+    host.remove()
+  }
 }

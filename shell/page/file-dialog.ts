@@ -84,7 +84,10 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       selected = []
     })
     path.addEventListener('keydown', (event) => {
-      if (event.key === 'Enter' && path.value) accept()
+      if (event.key !== 'Enter' || !path.value) return
+      // The button that opened the dialog has the focus again, and would be pressed.
+      event.preventDefault()
+      accept()
     })
     const close = openFrame(
       chooser.title,

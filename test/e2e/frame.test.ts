@@ -182,6 +182,8 @@ test('a menu cuts what the clipboard takes, and pastes into the field it was ope
 test('Tab reaches all that can be used, and shows where it is', async () => {
   const { page, main, keyboard } = await openProject()
   await converse(page, 'markdown')
+  // What is drawn anew at the end of the turn would lose its marks.
+  await main.getByRole('button', { name: 'Export', exact: true }).waitFor()
   /** Goes round the page once; answers what Tab passed over or left unmarked. */
   const goRound = async () => {
     await page.evaluate(() => (document.activeElement as HTMLElement).blur())

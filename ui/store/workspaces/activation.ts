@@ -58,6 +58,8 @@ function joinLiveSession(set: SetStore, get: GetStore, workspaceId: string): voi
   )
   if (runtime?.status === 'running') set(agentOfRuntime(runtime))
   if (runtime && isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
+  // Main may have started this agent by itself, before the user was here.
+  void get().maybeWarnWorkspacePermissionRules()
 }
 
 /** Follows main where it changed the active workspace by itself. */

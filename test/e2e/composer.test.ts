@@ -1,6 +1,6 @@
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Locator } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type AgentScript, readCommands, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
@@ -44,6 +44,13 @@ const commandsIn = (log: string) =>
 
 const textOf = (composer: Locator) => composer.inputValue()
 
+/** Long enough for the key to repeat. */
+async function hold({ keyboard }: Page, key: string): Promise<void> {
+  await keyboard.down(key)
+  await keyboard.down(key)
+  await keyboard.up(key)
+}
+
 /** Lets go of files over the conversation, as from the desktop. */
 async function dropFiles({ page }: App, files: string[]): Promise<void> {
   const devtools = await page.context().newCDPSession(page)
@@ -69,7 +76,7 @@ test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is o
 
   await keys.type('/')
   await page.getByRole('listbox').waitFor()
-  await keys.press('Escape')
+  await hold(page, 'Escape')
   await page.getByRole('listbox').waitFor({ state: 'detached' })
   expect(await textOf(composer)).toBe('/')
   const projects = page.getByTitle('Click to switch')
@@ -97,7 +104,7 @@ test('commands and files are chosen with the keys, and nothing is sent', async (
   await keys.type('see @mai')
   await page.getByRole('option', { name: 'domain.md' }).waitFor()
   await keys.press('ArrowDown')
-  await keys.press('Enter')
+  await hold(page, 'Enter')
   expect(await textOf(composer)).toBe('see @domain.md ')
   await keys.press('Control+z')
   expect(await textOf(composer)).toBe('see @mai')

@@ -7,7 +7,8 @@ export function useStopKey(onStop: () => void): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (isImeComposing(event) || event.defaultPrevented || event.key !== 'Escape') return
-      if (!useAppStore.getState().isStreaming) return
+      // A key still held since it closed something else is no wish to stop.
+      if (event.repeat || !useAppStore.getState().isStreaming) return
       event.preventDefault()
       onStop()
     }

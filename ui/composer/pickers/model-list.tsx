@@ -100,8 +100,10 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
     if (isSideways) stepLevel(key === 'ArrowRight' ? 1 : -1)
     else if (key === 'ArrowDown') step(1)
     else if (key === 'ArrowUp') step(-1)
-    else if (key === 'Enter') choose(highlighted)
-    else if (key === 'Escape') {
+    else if (key === 'Enter') {
+      // Not with the key that opened the list.
+      if (!event.repeat) choose(highlighted)
+    } else if (key === 'Escape') {
       onClose()
       useAppStore.getState().requestComposerFocus()
     } else return

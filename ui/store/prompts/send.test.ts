@@ -238,6 +238,26 @@ test('while main moves to a new session, no prompt goes out', async () => {
   expect(get().takeReturnedDraft('w1')?.text).toBe('for a')
 })
 
+test('while the shown tab is being closed, no prompt goes out to the next one', async () => {
+  let finish = () => {}
+  const { get, bridge } = await openStore({
+    'session:close-runtime': () =>
+      new Promise((resolve) => {
+        finish = () => resolve({ replacementSessionPath: sessionFile('b') } as never)
+      }),
+  })
+  const closed = get().closeSessionTab('a')
+  await get().sendPrompt('for a')
+  expect(bridge.callsTo('vell:prompt')).toEqual([])
+  expect(get().takeReturnedDraft('w1')?.text).toBe('for a')
+  get().handleSessionRuntime(runtime('a', { closed: true, active: false }))
+  get().handleSessionRuntime(runtime('b'))
+  await get().sendPrompt('for b')
+  expect(bridge.callsTo('vell:prompt')).toHaveLength(1)
+  finish()
+  await closed
+})
+
 test('tags are read from the typed text only', async () => {
   const { get, bridge, settle } = await openStore({
     'tag:add': (_session, tag) => [tag],

@@ -11,7 +11,7 @@ import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
 import type { Slice } from '../store'
 import { shownSession } from './identity'
-import { switchToReplacement, whileUserStays } from './switch'
+import { switchToReplacement, whileShownCloses, whileUserStays } from './switch'
 
 /** Tags, archive marks and deletion; a session goes by its file's name without the extension. */
 export interface SessionMarksSlice {
@@ -122,7 +122,8 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
       const wasShown = shownSession(get()).file === path
       const isStaying = whileUserStays(get)
       try {
-        const result = await window.vellDesktop.session.delete(path)
+        const removal = window.vellDesktop.session.delete(path)
+        const result = await (wasShown ? whileShownCloses(get, removal) : removal)
         if (!result.ok) return result
         set(({ archivedSessions }) => ({ archivedSessions: without(archivedSessions, sessionId) }))
         await get().refreshSessionList()

@@ -44,16 +44,22 @@ export const isBetweenSessions = (): boolean => left !== null
 
 export const isLeftRuntime = (runtimeId: string): boolean => left?.runtimeId === runtimeId
 
-let moves = 0
+const moves = new Set<() => boolean>()
 
-/** While main is asked to show another session, a prompt could reach either one. */
-export async function whileMainMoves<Answer>(move: Promise<Answer>): Promise<Answer> {
-  moves++
+/**
+ * While main is asked to show another session, a prompt could reach either one. `isPending` ends
+ * that before the answer comes.
+ */
+export async function whileMainMoves<Answer>(
+  move: Promise<Answer>,
+  isPending = () => true,
+): Promise<Answer> {
+  moves.add(isPending)
   try {
     return await move
   } finally {
-    moves--
+    moves.delete(isPending)
   }
 }
 
-export const isMainMoving = (): boolean => moves > 0
+export const isMainMoving = (): boolean => [...moves].some((isPending) => isPending())

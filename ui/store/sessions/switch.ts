@@ -39,6 +39,16 @@ export function whileUserStays(get: GetStore): () => boolean {
   return () => isSameView() && requested === null
 }
 
+/** Main shows the next session long before it answers, which it does when the agent has ended. */
+export function whileShownCloses<Answer>(get: GetStore, close: Promise<Answer>): Promise<Answer> {
+  const isStaying = whileUserStays(get)
+  const closing = get().activeSessionRuntimeId
+  return whileMainMoves(close, () => {
+    const shown = get().activeSessionRuntimeId
+    return isStaying() && (shown === null || shown === closing)
+  })
+}
+
 /** Main has closed the shown session and chosen the next one. */
 export async function switchToReplacement(
   set: SetStore,

@@ -10,7 +10,7 @@ import { resumeLoading } from './history'
 import { scheduleSessionListRefresh } from './list'
 import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
 import { agentOfNewRuntime, isWorking, withoutRuntime } from './runtime-state'
-import { switchToReplacement, whileUserStays } from './switch'
+import { switchToReplacement, whileShownCloses, whileUserStays } from './switch'
 import { launchTask, type TaskLaunch } from './task-launch'
 
 /** Every session tab is a runtime: an agent process of its own in main. */
@@ -77,7 +77,8 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
       runtimeId === get().activeSessionRuntimeId || get().sessionRuntimes[runtimeId]?.active
     const isStaying = whileUserStays(get)
     try {
-      const closed = await window.vellDesktop.session.closeRuntime(runtimeId)
+      const close = window.vellDesktop.session.closeRuntime(runtimeId)
+      const closed = await (wasShown ? whileShownCloses(get, close) : close)
       if (!closed) return
       set((state) => withoutRuntime(state, runtimeId))
       if (wasShown && isStaying()) await showNextTab(set, get, closed.replacementSessionPath)

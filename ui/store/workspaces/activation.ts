@@ -52,11 +52,11 @@ export async function showWorkspace(
 }
 
 function joinLiveSession(set: SetStore, get: GetStore, workspaceId: string): void {
-  void get().reloadActiveSession({ refreshList: false })
   const runtime = Object.values(get().sessionRuntimes).find(
     (candidate) => candidate.workspaceId === workspaceId && candidate.active,
   )
   if (runtime?.status === 'running') set(agentOfRuntime(runtime))
+  void get().reloadActiveSession({ refreshList: false })
   if (runtime && isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
   // Main may have started this agent by itself, before the user was here.
   void get().maybeWarnWorkspacePermissionRules()

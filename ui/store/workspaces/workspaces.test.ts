@@ -11,6 +11,8 @@ describe('activating a workspace', () => {
     const { get, set, contents } = await openStore({ 'workspace:set-active': () => OTHER })
     set({ workspaces: [WORKSPACE, OTHER] })
     get().handleSessionRuntime(runtime('b', { workspaceId: 'w2', activity: 'working' }))
+    // A late answer may have brought the left session back.
+    set({ activeSessionRuntimeId: 'a' })
     expect(await get().activateWorkspace('w2')).toBe(true)
     expect(get()).toMatchObject({
       activeWorkspace: OTHER,
@@ -18,6 +20,7 @@ describe('activating a workspace', () => {
       isStreaming: true,
     })
     await eventually(() => expect(contents()).toEqual(['assistant: history of a']))
+    expect(get()).toMatchObject({ activeSessionRuntimeId: 'b', sessionLoading: false })
   })
 
   test('without one opens its last session and starts no agent', async () => {

@@ -28,15 +28,15 @@ export function enqueueSessionStep(step: () => Promise<void>): Promise<void> {
   return pipeline
 }
 
-let requested: string | null = null
+let request: { path: string; isWanted: () => boolean } | null = null
 
 /** The file of the session that the user has asked for and the chat doesn't show yet. */
-export const requestedSession = (): string | null => requested
+export const requestedSession = (): string | null => (request?.isWanted() ? request.path : null)
 
 /** Holds until the user goes to another session or workspace, also while that is still on its way. */
 export function whileUserStays(get: GetStore): () => boolean {
   const isSameView = whileInWorkspace(get)
-  return () => isSameView() && requested === null
+  return () => isSameView() && requestedSession() === null
 }
 
 /** Main shows the next session long before it answers, which it does when the agent has ended. */
@@ -73,20 +73,19 @@ export async function requestSwitch(
   waiting?.end()
   const { sessionState, sessionLoading, messages } = get()
   if (sessionState?.sessionFile === path && !sessionLoading && messages.length > 0) {
-    requested = null
     if (!keepView) set(chatInFront)
     return
   }
-  requested = path
   const generation = sessionLoadGeneration()
   const isWanted = () => isLatest() && generation === sessionLoadGeneration()
+  request = { path, isWanted }
   await coalesce()
   if (isWanted()) {
     await enqueueSessionStep(async () => {
       if (isWanted()) await showSession(set, get, path, projectPath, { isLatest, keepView })
     })
   }
-  if (isLatest()) requested = null
+  if (isLatest()) request = null
 }
 
 const chatInFront = { currentView: 'chat', composerFocusRequested: true } as const
@@ -112,6 +111,7 @@ async function showSession(
 ): Promise<void> {
   const isSameNavigation = beginNavigation()
   const isCurrent = () => isLatest() && isSameNavigation()
+  request = { path, isWanted: isCurrent }
   const fail = (content: string) => {
     returnQueuedFor(get, path)
     set({ sessionLoading: false, awaitedSessionFile: null, ...idleTurnState() })

@@ -34,6 +34,19 @@ describe('activating a workspace', () => {
     expect(bridge.callsTo('vell:start')).toEqual([])
   })
 
+  test('drops the click on a session of the one that is left', async () => {
+    const { get, set, bridge } = await openStore({
+      'workspace:set-active': () => OTHER,
+      'session:resume-target': () => null,
+    })
+    set({ workspaces: [WORKSPACE, OTHER] })
+    const activated = get().activateWorkspace('w2')
+    const switched = get().switchSession(sessionFile('b'))
+    await Promise.all([activated, switched])
+    await eventually(() => expect(get().sessionLoading).toBe(false))
+    expect(bridge.callsTo('session:switch')).toEqual([])
+  })
+
   test('is up to the user while edits are unsaved', async () => {
     const { get, bridge } = await openStore()
     get().setEditorDirty(true)

@@ -35,6 +35,8 @@ const startFolder = (path: string | undefined, isFolder: boolean): string => {
   return isFolder ? path : dirname(path)
 }
 
+const absolute = (path: string) => resolve(path.replace(/^~(?=$|[\\/])/, () => homedir()))
+
 export const dialog = {
   async showMessageBox(...args: Args<MessageBoxOptions>): Promise<MessageBoxReturnValue> {
     const { window, options } = read(args)
@@ -47,7 +49,7 @@ export const dialog = {
     const { window, options } = read(args)
     const start = startFolder(options.defaultPath, true)
     const paths = await ask('open', window, { ...options, start })
-    return { canceled: !paths, filePaths: (paths ?? []).map((path) => resolve(path)) }
+    return { canceled: !paths, filePaths: (paths ?? []).map(absolute) }
   },
 
   async showSaveDialog(...args: Args<SaveDialogOptions>): Promise<SaveDialogReturnValue> {
@@ -56,7 +58,7 @@ export const dialog = {
       ...options,
       start: startFolder(options.defaultPath, false),
     })
-    return { canceled: !path, filePath: path ? resolve(path) : '' }
+    return { canceled: !path, filePath: path ? absolute(path) : '' }
   },
 
   showErrorBox(title: string, content: string): void {

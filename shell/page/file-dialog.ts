@@ -7,6 +7,10 @@ const separator = navigator.platform.startsWith('Win') ? '\\' : '/'
 const join = (folder: string, name: string) =>
   folder.endsWith(separator) ? folder + name : folder + separator + name
 
+/** A typed path may begin at the home folder; any other that has no root is meant from the folder shown. */
+const typedPath = (folder: string, path: string) =>
+  /^(?:[a-z]:|~)?[\\/]|^~$/i.test(path) ? path : join(folder, path)
+
 /** All filters count at once: there is no list to choose one from. */
 function isShown({ name, isFolder }: FolderEntry, filters: FileFilter[] = []): boolean {
   if (isFolder || filters.length === 0) return true
@@ -35,14 +39,23 @@ function choose(chooser: Chooser): Promise<string[] | null> {
     let folder = chooser.start
     let selected: string[] = []
     const isSave = chooser.name !== undefined
-    const path = make('input', { ariaLabel: 'Path', spellcheck: false, autofocus: true })
+    const proposed = () => (isSave ? join(folder, chooser.name ?? '') : folder)
+    const path = make('input', {
+      ariaLabel: 'Path',
+      spellcheck: false,
+      autofocus: true,
+      value: proposed(),
+    })
     const list = make('ul', { role: 'listbox', ariaLabel: 'Files' })
 
     const answer = (paths: string[] | null) => {
       close()
       resolve(paths)
     }
-    const accept = () => answer(selected.length > 1 ? selected : [path.value])
+    const accept = () => {
+      if (selected.length > 1) answer(selected)
+      else if (path.value) answer([typedPath(folder, path.value)])
+    }
 
     const select = (event: MouseEvent, item: HTMLLIElement, target: string) => {
       const adds = chooser.multiple && (event.ctrlKey || event.metaKey || event.shiftKey)
@@ -67,11 +80,13 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       return item
     }
     const show = async (target: string) => {
+      const before = path.value
       const found = await callService('listFolder', target).catch(() => null)
       if (!found) return
       folder = found.path
       selected = []
-      path.value = isSave ? join(folder, chooser.name ?? '') : folder
+      // What was typed meanwhile stays.
+      if (path.value === before) path.value = proposed()
       const entries = found.entries.filter(
         (entry) => (entry.isFolder || !chooser.foldersOnly) && isShown(entry, chooser.filters),
       )
@@ -84,7 +99,7 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       selected = []
     })
     path.addEventListener('keydown', (event) => {
-      if (event.key !== 'Enter' || !path.value) return
+      if (event.key !== 'Enter') return
       // The button that opened the dialog has the focus again, and would be pressed.
       event.preventDefault()
       accept()

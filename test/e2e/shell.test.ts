@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { CDPSession } from 'playwright-core'
 import { expect, inject, onTestFinished, test } from 'vitest'
@@ -100,11 +100,18 @@ test('files are chosen in a dialog over the page', async () => {
   await app.choosePath(join(home, 'project'))
   expect(await chosen).toBe(join(home, 'project'))
 
+  symlinkSync(join(home, 'project'), join(home, 'linked'))
   const walked = open()
-  await page.getByRole('option', { name: 'project' }).dblclick()
+  await page.getByRole('option', { name: 'linked' }).dblclick()
   await page.getByRole('option', { name: 'inner' }).click()
   await app.answer('Open')
-  expect(await walked).toBe(join(home, 'project', 'inner'))
+  expect(await walked).toBe(join(home, 'linked', 'inner'))
+
+  for (const typed of ['project', '~/project']) {
+    const chosen = open()
+    await app.choosePath(typed)
+    expect(await chosen).toBe(join(home, 'project'))
+  }
 
   const cancelled = open()
   await page.getByText('Pick one').waitFor()

@@ -98,8 +98,9 @@ test('a dropped folder opens as a project, and the palette leads back to a sessi
   const palette = page.getByRole('dialog', { name: 'Command palette' })
   await converse(page, 'remember the milk')
 
-  await drop(page, composer(page), second)
-  await main.getByText('second').waitFor()
+  // A drag made here hides what it holds from the chat, which would take it for a file.
+  await drop(page, page.getByRole('complementary').first(), second)
+  await page.getByText('Starts in second').waitFor()
 
   await composer(page).focus()
   await keyboard.press('Control+k')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { gone } from '../../test/processes'
+import { gone, isAlive } from '../../test/processes'
 import { runProcess } from './run-process'
 
 const node = (code: string, options = {}) => runProcess(process.execPath, ['-e', code], options)
@@ -22,6 +22,14 @@ test('a time limit ends the child and what it started', async () => {
   expect(result.timedOut).toBe(true)
   expect(pid).toBeGreaterThan(0)
   await gone(pid)
+})
+
+test('a job left in the background neither delays the result nor ends with it', async () => {
+  const result = await runProcess('sh', ['-c', 'sleep 600 & echo $!; exit 4'])
+  const job = Number(result.stdout)
+  expect(result).toMatchObject({ code: 4, timedOut: false })
+  expect(isAlive(job)).toBe(true)
+  process.kill(job)
 })
 
 test('output beyond the limit is dropped and said', async () => {

@@ -1,6 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { awakeTimeout } from './awake-timeout'
 
+/** How long the pipes of an ended child may stay open before its result is told anyway. */
+const DRAIN_TIMEOUT_MS = 500
+
 export interface RunOptions {
   cwd?: string
   env?: NodeJS.ProcessEnv
@@ -90,36 +93,32 @@ export function runProcess(
 
     let timedOut = false
     let aborted = false
-    let grace: NodeJS.Timeout | undefined
-    const stop = () => {
-      killGroup(child)
-      // A grandchild outside the group may hold the pipes open: don't wait for it.
-      grace = setTimeout(() => {
-        child.stdout?.destroy()
-        child.stderr?.destroy()
-      }, 500)
-    }
+    let drain: NodeJS.Timeout | undefined
     const cancelLimit =
       timeoutMs !== undefined &&
       awakeTimeout(() => {
         timedOut = true
-        stop()
+        killGroup(child)
       }, timeoutMs)
     const onAbort = () => {
       aborted = true
-      stop()
+      killGroup(child)
     }
     const settle = () => {
       if (cancelLimit) cancelLimit()
-      clearTimeout(grace)
+      clearTimeout(drain)
       signal?.removeEventListener('abort', onAbort)
     }
     child.once('error', (error) => {
       settle()
       reject(error)
     })
-    child.once('close', (code, exitSignal) => {
+    const finish = (code: number | null, exitSignal: NodeJS.Signals | null) => {
       settle()
+      child.off('close', finish)
+      // Whoever still writes there, such as a job that a git hook left running, may go on.
+      child.stdout?.off('data', stdout.add).resume()
+      child.stderr?.off('data', stderr.add).resume()
       resolve({
         code,
         signal: exitSignal,
@@ -129,6 +128,15 @@ export function runProcess(
         aborted,
         truncated: stdout.isTruncated() || stderr.isTruncated(),
       })
+    }
+    child.once('close', finish)
+    child.once('exit', (code, exitSignal) => {
+      // The child has ended in time: what it left behind is not ours to stop.
+      if (cancelLimit) cancelLimit()
+      signal?.removeEventListener('abort', onAbort)
+      // After a pause of ours too, what the child wrote is read before it is told.
+      const finishNext = () => setImmediate(finish, code, exitSignal)
+      drain = setTimeout(finishNext, DRAIN_TIMEOUT_MS)
     })
     if (signal?.aborted) onAbort()
     else signal?.addEventListener('abort', onAbort, { once: true })

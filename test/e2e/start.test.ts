@@ -8,25 +8,28 @@ import { eventually } from '../eventually'
 import { gone } from '../processes'
 import { processesOf } from './app'
 
-test('npm start runs the application, and takes it along when it is ended', async () => {
-  const home = createHome()
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
-  const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env
-  const npm = spawn('npm', ['start'], {
-    cwd: ROOT,
-    env: { ...env, HOME: home, VELL_DESKTOP_USER_DATA_DIR: join(home, 'data') },
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
-  let output = ''
-  npm.stdout.setEncoding('utf8').on('data', (text: string) => {
-    output += text
-  })
-  await eventually(() => {
-    expect(output).toContain('Vell-Corvane runs')
-    expect(output).toContain('Vell binary resolution')
-  })
-  const started = processesOf(home)
-  expect(started.length).toBeGreaterThan(4)
-  npm.kill()
-  await Promise.all(started.map((pid) => gone(pid, 20_000)))
-})
+test.each(['SIGTERM', 'SIGKILL'] as const)(
+  'npm start runs the application, which ends with it by %s',
+  async (signal) => {
+    const home = createHome()
+    onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
+    const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env
+    const npm = spawn('npm', ['start'], {
+      cwd: ROOT,
+      env: { ...env, HOME: home, VELL_DESKTOP_USER_DATA_DIR: join(home, 'data') },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    let output = ''
+    npm.stdout.setEncoding('utf8').on('data', (text: string) => {
+      output += text
+    })
+    await eventually(() => {
+      expect(output).toContain('Vell-Corvane runs')
+      expect(output).toContain('Vell binary resolution')
+    })
+    const started = processesOf(home)
+    expect(started.length).toBeGreaterThan(4)
+    npm.kill(signal)
+    await Promise.all(started.map((pid) => gone(pid, 20_000)))
+  },
+)

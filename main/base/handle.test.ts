@@ -12,6 +12,14 @@ const ownPage = pathToFileURL(pageSource().indexFile).href
 const request = (channel: string, url: string | null, ...args: unknown[]) =>
   invoke.call(ipcMain, { senderFrame: url === null ? null : { url } }, channel, args)
 
+test('of a failure only the message reaches the page', async () => {
+  handle('mcp:servers-list', () => {
+    throw new RangeError('too far')
+  })
+  const failure = await request('mcp:servers-list', ownPage).catch(String)
+  expect(failure).toBe('Error: too far')
+})
+
 test('our page gets an answer, a stranger none, and nothing is made up', async () => {
   const asked: unknown[] = []
   handle('skills:read', (path) => {

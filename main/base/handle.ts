@@ -8,6 +8,7 @@ import type {
   RequestChannel,
   RequestResult,
 } from '../../shared/bridge/contract'
+import { messageOf } from '../../shared/values'
 import { assertTrustedSender } from './trusted-sender'
 
 const handled = new Set<string>()
@@ -32,9 +33,14 @@ export function handleWithEvent<C extends RequestChannel>(
   ) => RequestResult<C> | Promise<RequestResult<C>>,
 ): void {
   handled.add(channel)
-  ipcMain.handle(channel, (event, ...args) => {
+  ipcMain.handle(channel, async (event, ...args) => {
     assertTrustedSender(event)
-    return fn(event, ...(args as RequestArgs<C>))
+    try {
+      return await fn(event, ...(args as RequestArgs<C>))
+    } catch (error) {
+      // The shell would put the name of the error's class before what the user reads.
+      throw new Error(messageOf(error), { cause: error })
+    }
   })
 }
 

@@ -16,7 +16,7 @@ export function commitAnswer(set: SetStore, get: GetStore, message: AgentMessage
   const nativeIds = new Set(
     Array.isArray(message.content)
       ? message.content.flatMap((block) =>
-          block.type === 'toolCall' ? [String(block.id ?? '')] : [],
+          block?.type === 'toolCall' ? [String(block.id ?? '')] : [],
         )
       : [],
   )

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openStore, reply } from '../testing'
+import { openStore, reply, sessionFile } from '../testing'
 
 const queue = (...steering: string[]) => ({ type: 'queue_update', steering, followUp: [] })
 
@@ -21,6 +21,24 @@ test('what the stopped agent has not read comes back into the composer', async (
   await late
   expect(contents()).toEqual(['user: read'])
   expect(get().takeReturnedDraft('w1')).toEqual({ text: 'unread\n\nlate', attachments: [] })
+})
+
+test('it comes back also when another session is shown by then', async () => {
+  let finish = () => {}
+  const { get, set, emit } = await openStore({
+    'vell:abort': () =>
+      new Promise((resolve) => {
+        finish = () => resolve(reply({}))
+      }),
+  })
+  set({ isStreaming: true })
+  await get().sendPrompt('unread')
+  emit(queue('unread'))
+  const stopped = get().abort()
+  await get().switchSession(sessionFile('b'))
+  finish()
+  await stopped
+  expect(get().takeReturnedDraft('w1')?.text).toBe('unread')
 })
 
 test('what the stopped agent keeps for its next turn stays in the chat', async () => {

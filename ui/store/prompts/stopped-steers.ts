@@ -1,3 +1,4 @@
+import type { ChatMessage } from '../../chat/types'
 import { draftOfPrompt } from '../../composer/compose-prompt'
 import { whileShown } from '../sessions/navigation'
 import type { GetStore, SetStore } from '../store'
@@ -22,16 +23,21 @@ export async function whileSteering<Reply>(text: string, reply: Promise<Reply>):
  */
 export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
   const isShown = whileShown(get)
-  const waiting = [...get().pendingSteering, ...unanswered]
+  const workspaceId = composerWorkspaceId(get())
+  const { messages, pendingSteering } = get()
+  const waiting = [...pendingSteering, ...unanswered]
   return () => {
-    if (!isShown()) return
+    let candidates = messages
     for (const text of waiting) {
-      const { pendingSteering, messages, returnToComposer } = get()
-      if (typeof text !== 'string' || pendingSteering.includes(text)) continue
-      const message = messages.findLast(({ role, content }) => role === 'user' && content === text)
+      if (typeof text !== 'string' || (isShown() && get().pendingSteering.includes(text))) continue
+      const message = candidates.findLast(
+        ({ role, content }) => role === 'user' && content === text,
+      )
       // The agent repeats what it has read.
       if (!message || !consumeLocalEcho(text)) continue
-      set({ messages: messages.filter((other) => other !== message) })
+      const without = (list: ChatMessage[]) => list.filter(({ id }) => id !== message.id)
+      candidates = without(candidates)
+      set((state) => ({ messages: without(state.messages) }))
       const attachments = message.attachments ?? []
       const images = attachments.map(({ mimeType, data }) => ({
         type: 'image' as const,
@@ -39,7 +45,7 @@ export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
         data,
       }))
       const prompt = { message: text, options: { images, attachments } }
-      returnToComposer(composerWorkspaceId(get()), draftOfPrompt(prompt))
+      get().returnToComposer(workspaceId, draftOfPrompt(prompt))
     }
   }
 }

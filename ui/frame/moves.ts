@@ -1,6 +1,6 @@
 import { useAppStore } from '../store'
 import { isGlobalWorkflowOpen } from '../store/agent/workflows'
-import { requestedSession } from '../store/sessions/switch'
+import { requestedSession } from '../store/sessions/navigation'
 import { adjacentTabIndex, sessionTabs } from '../store/sessions/tabs'
 import type { AppStore } from '../store/store'
 import { isChatVisible } from '../store/views/visibility'

@@ -7,8 +7,8 @@ import type {
 } from '../../../shared/types/agent'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
-import { whileInWorkspace } from '../sessions/navigation'
-import { requestedSession, requestSwitch } from '../sessions/switch'
+import { requestedSession, whileInWorkspace } from '../sessions/navigation'
+import { requestSwitch } from '../sessions/switch'
 import type { AppStore, Slice } from '../store'
 
 /** The agent process of the shown session. */

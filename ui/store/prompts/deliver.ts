@@ -15,7 +15,7 @@ import { expectSuccess } from '../failures'
 import { generateId } from '../ids'
 import { shownSession } from '../sessions/identity'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../sessions/list'
-import { isBetweenSessions, isMainMoving, whileInWorkspace } from '../sessions/navigation'
+import { isBetweenSessions, isSessionChanging, whileInWorkspace } from '../sessions/navigation'
 import type { AppStore, GetStore, SetStore } from '../store'
 import { notePromptSent } from './agent-runs'
 import { composerWorkspaceId } from './composer'
@@ -39,7 +39,7 @@ export async function deliverPrompt(
   if (isPanelCommand || command.startsWith('/workflows run ')) get().setWorkflowPanelOpen(true)
   if (isPanelCommand) return true
 
-  if (isMainMoving()) return false
+  if (isSessionChanging()) return false
   // A failed switch leaves an empty chat, while main still holds the session that was left.
   if (isBetweenSessions()) await get().createNewSession()
   const isTarget = whileSameTarget(get)

@@ -2,6 +2,7 @@ import type { ComposerAttachment } from '../../../shared/types/files'
 import { composePrompt } from '../../composer/compose-prompt'
 import { generateId } from '../ids'
 import { shownSession } from '../sessions/identity'
+import { isSessionChanging } from '../sessions/navigation'
 import type { GetStore, SetStore, Slice } from '../store'
 import { composerWorkspaceId } from './composer'
 import { deliverPrompt } from './deliver'
@@ -63,6 +64,8 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
   if (get().vellStatus === 'running') await get().startVell()
   const state = get()
   if (isSessionOnItsWay(state) || state.isStreaming) return
+  // Another change follows, once the session is there.
+  if (isSessionChanging()) return
   const workspaceId = composerWorkspaceId(state)
   // The turn that the others waited for has ended while another session was shown.
   const isHeld = state.heldSendQueues.includes(workspaceId)

@@ -192,6 +192,49 @@ describe('a prompt written while its session is on its way', () => {
     expect(get().sendQueues.w1).toMatchObject([{ text: 'later' }])
   })
 
+  test('waits for the agent of a session that had been stopped', async () => {
+    const { get, bridge, settle } = await openStore({
+      'session:switch': async () => {
+        get().handleSessionRuntime(runtime('b', { status: 'stopped', pid: null }))
+        await new Promise((resolve) => setImmediate(resolve))
+        return runtime('b', { status: 'starting' })
+      },
+    })
+    get().handleSessionRuntime(runtime('b'))
+    get().queuePrompt('w1', 'for b', [])
+    get().handleSessionRuntime(runtime('a'))
+    await get().switchSession(sessionFile('b'))
+    await settle()
+    expect(get().heldSendQueues).toEqual([])
+    expect(bridge.callsTo('vell:prompt')).toEqual([])
+    get().handleSessionRuntime(runtime('b'))
+    await eventually(() => expect(bridge.callsTo('vell:prompt')).toEqual([['for b', undefined]]))
+  })
+
+  test('starts no session of its own while the next one is on its way', async () => {
+    let finish = () => {}
+    const { get, bridge } = await openStore({
+      'session:switch': (path) =>
+        path === sessionFile('c')
+          ? runtime('c')
+          : new Promise((resolve) => {
+              finish = () => resolve(runtime('b'))
+            }),
+      'session:new': () => runtime('new', { sessionPath: null }),
+    })
+    const first = get().switchSession(sessionFile('b'))
+    await eventually(() => expect(bridge.callsTo('session:switch')).toHaveLength(1))
+    get().handleSessionRuntime(runtime('b'))
+    const second = get().switchSession(sessionFile('c'))
+    finish()
+    await new Promise((resolve) => setImmediate(resolve))
+    await get().sendPrompt('for b')
+    await Promise.all([first, second])
+    expect(bridge.callsTo('session:new')).toEqual([])
+    expect(bridge.callsTo('vell:prompt')).toEqual([])
+    expect(get().takeReturnedDraft('w1')?.text).toBe('for b')
+  })
+
   test('is for that session only, and comes back when it cannot be opened', async () => {
     const finish: ((isOpened: boolean) => void)[] = []
     const { get, bridge, settle, contents } = await openStore({

@@ -9,7 +9,7 @@ import { buildLineageTree, type SessionLineageNode } from '../../sessions/lineag
 import { addNotice } from '../chat/messages'
 import { composerWorkspaceId } from '../prompts/composer'
 import type { GetStore, Slice } from '../store'
-import { whileUserStays } from './switch'
+import { whileUserStays } from './navigation'
 
 const EDITED_TITLE_MAX_CHARS = 24
 

@@ -11,7 +11,8 @@ import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
 import type { Slice } from '../store'
 import { shownSession } from './identity'
-import { switchToReplacement, whileShownCloses, whileUserStays } from './switch'
+import { whileShownCloses, whileUserStays } from './navigation'
+import { switchToReplacement } from './switch'
 
 /** Tags, archive marks and deletion; a session goes by its file's name without the extension. */
 export interface SessionMarksSlice {

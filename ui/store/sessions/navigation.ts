@@ -28,6 +28,26 @@ export function whileInWorkspace(get: GetStore): () => boolean {
   return () => mine === generation && get().activeWorkspace?.id === workspaceId
 }
 
+interface SessionRequest {
+  path: string
+  isWanted: () => boolean
+}
+
+let request: SessionRequest | null = null
+
+export function noteRequest(latest: SessionRequest | null): void {
+  request = latest
+}
+
+/** The file of the session that the user has asked for and the chat doesn't show yet. */
+export const requestedSession = (): string | null => (request?.isWanted() ? request.path : null)
+
+/** Holds until the user goes to another session or workspace, also while that is still on its way. */
+export function whileUserStays(get: GetStore): () => boolean {
+  const isSameView = whileInWorkspace(get)
+  return () => isSameView() && requestedSession() === null
+}
+
 let left: { runtimeId: string | null } | null = null
 
 /** From here until the next arrival, the agent's events belong to the session that was left. */
@@ -62,4 +82,17 @@ export async function whileMainMoves<Answer>(
   }
 }
 
-export const isMainMoving = (): boolean => [...moves].some((isPending) => isPending())
+/** No prompt can go out now: another session is about to be shown. */
+export const isSessionChanging = (): boolean =>
+  [...moves].some((isPending) => isPending()) ||
+  (isBetweenSessions() && requestedSession() !== null)
+
+/** Main shows the next session long before it answers, which it does when the agent has ended. */
+export function whileShownCloses<Answer>(get: GetStore, close: Promise<Answer>): Promise<Answer> {
+  const isStaying = whileUserStays(get)
+  const closing = get().activeSessionRuntimeId
+  return whileMainMoves(close, () => {
+    const shown = get().activeSessionRuntimeId
+    return isStaying() && (shown === null || shown === closing)
+  })
+}

@@ -10,8 +10,8 @@ import {
   arriveAtSession,
   beginNavigation,
   leaveSession,
+  noteRequest,
   sessionLoadGeneration,
-  whileInWorkspace,
   whileMainMoves,
 } from './navigation'
 import { agentOfRuntime, isWorking } from './runtime-state'
@@ -26,27 +26,6 @@ let pipeline: Promise<void> = Promise.resolve()
 export function enqueueSessionStep(step: () => Promise<void>): Promise<void> {
   pipeline = pipeline.then(step, step)
   return pipeline
-}
-
-let request: { path: string; isWanted: () => boolean } | null = null
-
-/** The file of the session that the user has asked for and the chat doesn't show yet. */
-export const requestedSession = (): string | null => (request?.isWanted() ? request.path : null)
-
-/** Holds until the user goes to another session or workspace, also while that is still on its way. */
-export function whileUserStays(get: GetStore): () => boolean {
-  const isSameView = whileInWorkspace(get)
-  return () => isSameView() && requestedSession() === null
-}
-
-/** Main shows the next session long before it answers, which it does when the agent has ended. */
-export function whileShownCloses<Answer>(get: GetStore, close: Promise<Answer>): Promise<Answer> {
-  const isStaying = whileUserStays(get)
-  const closing = get().activeSessionRuntimeId
-  return whileMainMoves(close, () => {
-    const shown = get().activeSessionRuntimeId
-    return isStaying() && (shown === null || shown === closing)
-  })
 }
 
 /** Main has closed the shown session and chosen the next one. */
@@ -78,14 +57,14 @@ export async function requestSwitch(
   }
   const generation = sessionLoadGeneration()
   const isWanted = () => isLatest() && generation === sessionLoadGeneration()
-  request = { path, isWanted }
+  noteRequest({ path, isWanted })
   await coalesce()
   if (isWanted()) {
     await enqueueSessionStep(async () => {
       if (isWanted()) await showSession(set, get, path, projectPath, { isLatest, keepView })
     })
   }
-  if (isLatest()) request = null
+  if (isLatest()) noteRequest(null)
 }
 
 const chatInFront = { currentView: 'chat', composerFocusRequested: true } as const
@@ -111,7 +90,7 @@ async function showSession(
 ): Promise<void> {
   const isSameNavigation = beginNavigation()
   const isCurrent = () => isLatest() && isSameNavigation()
-  request = { path, isWanted: isCurrent }
+  noteRequest({ path, isWanted: isCurrent })
   const fail = (content: string) => {
     returnQueuedFor(get, path)
     set({ sessionLoading: false, awaitedSessionFile: null, ...idleTurnState() })

@@ -8,9 +8,15 @@ import type { AppStore, GetStore, SetStore, Slice } from '../store'
 import { followRuntime } from './follow-runtime'
 import { resumeLoading } from './history'
 import { scheduleSessionListRefresh } from './list'
-import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
+import {
+  arriveAtSession,
+  beginNavigation,
+  whileMainMoves,
+  whileShownCloses,
+  whileUserStays,
+} from './navigation'
 import { agentOfNewRuntime, isWorking, withoutRuntime } from './runtime-state'
-import { switchToReplacement, whileShownCloses, whileUserStays } from './switch'
+import { switchToReplacement } from './switch'
 import { launchTask, type TaskLaunch } from './task-launch'
 
 /** Every session tab is a runtime: an agent process of its own in main. */

@@ -184,7 +184,8 @@ test('Tab reaches all that can be used, and shows where it is', async () => {
   const { page, main, keyboard } = await openProject()
   await converse(page, 'markdown')
   // What is drawn anew at the end of the turn would lose its marks.
-  await main.getByRole('button', { name: 'Export', exact: true }).waitFor()
+  const answer = main.locator('.chat-bubble-assistant')
+  await answer.getByRole('button', { name: 'Export', exact: true }).waitFor()
   /** Goes round the page once; answers what Tab passed over or left unmarked. */
   const goRound = async () => {
     await page.evaluate(() => (document.activeElement as HTMLElement).blur())

@@ -1,9 +1,9 @@
 import type { AgentModelRef } from '../../../shared/types/agent'
 import type { PermissionMode } from '../../../shared/types/permissions'
-import { isRecord, messageOf } from '../../../shared/values'
+import { isRecord } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
-import { expectSuccess } from '../failures'
+import { expectSuccess, formatIpcError } from '../failures'
 import { whileInWorkspace } from '../sessions/navigation'
 import type { Slice } from '../store'
 
@@ -53,7 +53,7 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
         }
         expectSuccess(await window.vellDesktop.model.set(provider, modelId))
       } catch (error) {
-        addNotice(get, t('store.messages.modelError', { detail: messageOf(error) }))
+        addNotice(get, t('store.messages.modelError', { detail: formatIpcError(error) }))
         return
       }
       try {

@@ -6,12 +6,11 @@ import {
   reportsNoAgentRun,
   reportsPromptOutcome,
 } from '../../../shared/prompt-outcome'
-import { messageOf } from '../../../shared/values'
 import { type ComposedPrompt, draftOfPrompt } from '../../composer/compose-prompt'
 import { t } from '../../i18n'
 import { sessionIdOfFile } from '../../sessions/session-id'
 import { addNotice, idleTurnState } from '../chat/messages'
-import { expectSuccess } from '../failures'
+import { expectSuccess, formatIpcError } from '../failures'
 import { generateId } from '../ids'
 import { shownSession } from '../sessions/identity'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../sessions/list'
@@ -96,7 +95,7 @@ async function steer(
     expectSuccess(await whileSteering(prompt.message, reply))
   } catch (error) {
     consumeLocalEcho(prompt.message)
-    reportFailure(get, prompt, workspaceId, isTarget, messageOf(error))
+    reportFailure(get, prompt, workspaceId, isTarget, formatIpcError(error))
   }
 }
 
@@ -130,7 +129,7 @@ async function startTurn(
     }
   } catch (error) {
     consumeLocalEcho(text)
-    reportFailure(get, prompt, workspaceId, isTarget, messageOf(error))
+    reportFailure(get, prompt, workspaceId, isTarget, formatIpcError(error))
     if (isTarget()) set({ isStreaming: false })
   }
 }

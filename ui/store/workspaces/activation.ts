@@ -1,8 +1,7 @@
-import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { workspaceHasLiveVell } from '../agent/process'
 import { addNotice, idleTurnState } from '../chat/messages'
-import { inBackground } from '../failures'
+import { formatIpcError, inBackground } from '../failures'
 import { scheduleSessionListRefresh } from '../sessions/list'
 import { arriveAtSession, beginNavigation, whileMainMoves } from '../sessions/navigation'
 import { agentOfRuntime, isWorking } from '../sessions/runtime-state'
@@ -46,7 +45,7 @@ export async function showWorkspace(
     else void get().openLastSession()
     return true
   } catch (error) {
-    addNotice(get, t('store.messages.switchWorkspaceError', { detail: messageOf(error) }))
+    addNotice(get, t('store.messages.switchWorkspaceError', { detail: formatIpcError(error) }))
     return false
   }
 }

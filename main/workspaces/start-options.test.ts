@@ -1,10 +1,11 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_SETTINGS } from '../../shared/settings'
 import type { AgentEngineKind } from '../../shared/types/agent'
 import type { AppSettings } from '../../shared/types/settings'
+import { resetVellResolution, setVellExecutableOverride } from '../agent/cli'
 import { appLog } from '../base/app-log'
 import {
   applyPermissionModeToStartOptions,
@@ -24,12 +25,19 @@ beforeEach(() => {
   dir = mkdtempSync(join(tmpdir(), 'start-options-'))
   vi.stubEnv('HOME', dir)
   vi.stubEnv('VELL_DESKTOP_USER_DATA_DIR', dir)
+  vi.stubEnv('SHELL', '/bin/false')
+  vi.stubEnv('PATH', join(dir, 'bin'))
+  resetVellResolution()
 })
 afterEach(() => {
   vi.unstubAllEnvs()
   vi.restoreAllMocks()
 })
 
+const installAgent = (name: AgentEngineKind) => {
+  mkdirSync(join(dir, 'bin'), { recursive: true })
+  writeFileSync(join(dir, 'bin', name), '')
+}
 const install = (names = EXTENSIONS) => {
   for (const name of names) writeFileSync(extension(name), '')
 }
@@ -53,6 +61,8 @@ test('planning limits the tools, whatever the caller asked for', () => {
 
 test('without the questions an agent gets neither their extension nor their folder', () => {
   install()
+  installAgent('vell')
+  installAgent('qor')
   const { args, env } = applyPermissionModeToStartOptions(
     { forkSessionPath: join(dir, '.qor/agent/sessions/a.jsonl') },
     settings({ permissionMode: 'plan-readonly', askUserQuestions: false, suggestNextSteps: false }),
@@ -61,6 +71,22 @@ test('without the questions an agent gets neither their extension nor their fold
   expect(args).toEqual(['--tools', 'read,grep,glob', ...pairs([EXTENSIONS[0]!, EXTENSIONS[3]!])])
   expect(env).not.toHaveProperty('VELL_DESKTOP_ASK_USER_DIR')
   expect(env?.VELL_DESKTOP_AGENT_LABEL).toBe('QOR')
+})
+
+test.each([
+  ['vell', '.qor', 'read,grep,find,ls', 'Vell'],
+  ['qor', '.vell', 'read,grep,glob', 'QOR'],
+] as const)('only %s is there for a session in %s', (installed, folder, tools, label) => {
+  installAgent(installed)
+  vi.spyOn(appLog, 'warn').mockImplementation(() => {})
+  setVellExecutableOverride(null, installed)
+  const { args, env } = applyPermissionModeToStartOptions(
+    { sessionPath: join(dir, folder, 'agent/sessions/a.jsonl') },
+    settings({ permissionMode: 'plan-readonly' }),
+    extension,
+  )
+  expect(args).toEqual(['--tools', tools])
+  expect(env?.VELL_DESKTOP_AGENT_LABEL).toBe(label)
 })
 
 test.each(['ask-edits', 'ask-commands', 'trusted'] as const)('%s keeps all tools', (mode) => {
@@ -91,6 +117,7 @@ test.each([
 ] as const)('%s when nothing can ask the user', (permissionMode, args, errors) => {
   const error = vi.spyOn(appLog, 'error').mockImplementation(() => {})
   const engine: AgentEngineKind = 'qor'
+  installAgent(engine)
   const started = applyPermissionModeToStartOptions(
     { engine },
     settings({ permissionMode }),

@@ -4,7 +4,7 @@ import type { AgentEngineKind, VellStartOptions } from '../../shared/types/agent
 import type { PermissionMode } from '../../shared/types/permissions'
 import type { AppSettings } from '../../shared/types/settings'
 import { isRecord } from '../../shared/values'
-import { getConfiguredEngineKind } from '../agent/cli'
+import { resolveStartCli } from '../agent/cli'
 import { agentExtensionPath } from '../agent/resources'
 import { appLog } from '../base/app-log'
 import {
@@ -69,8 +69,9 @@ export function applyResumePreference(
   return settings.resumeLastSession && !chosen ? { ...options, continueSession: true } : options
 }
 
+/** The engine that will run: where a session's own isn't installed, the configured one takes over. */
 const engineForStartOptions = (options: VellStartOptions): AgentEngineKind =>
-  options.engine ?? engineForBoundSession(options) ?? getConfiguredEngineKind()
+  resolveStartCli({ engine: options.engine ?? engineForBoundSession(options) }).kind
 
 const READ_ONLY_TOOLS: Record<AgentEngineKind, string> = {
   vell: 'read,grep,find,ls',

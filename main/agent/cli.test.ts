@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -7,6 +7,7 @@ import {
   detectVellInstallations,
   getVellCli,
   getVellCliForEngine,
+  prepareVellResolution,
   resetVellResolution,
   resolveStartCli,
   setVellExecutableOverride,
@@ -52,6 +53,18 @@ test('a search holds until the settings change, and widens the PATH of later chi
   expect(getVellCli().found).toBe(false)
   setVellExecutableOverride('vell', 'vell')
   expect(getVellCli()).toMatchObject({ kind: 'vell', script: vell, failureReason: null })
+})
+
+test('a search prepared in the background asks nobody again', async () => {
+  const asked = join(home, 'asked')
+  vi.stubEnv('SHELL', program('slow-shell', `/bin/sleep 0.5; echo >> '${asked}'; exit 1`))
+  let ticks = 0
+  const ticking = setInterval(() => ticks++, 20)
+  await prepareVellResolution()
+  clearInterval(ticking)
+  expect(ticks).toBeGreaterThan(1)
+  expect(getVellCli().found).toBe(false)
+  expect(readFileSync(asked, 'utf8')).toBe('\n')
 })
 
 test('a start finds an agent that was removed, moved or installed since the last search', () => {

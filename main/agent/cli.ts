@@ -10,7 +10,7 @@ import {
   type VellResolution,
 } from './executable'
 import { appRuntimeNode, findNode } from './node-runtime'
-import { homeOf, RESOLUTION_DEPS } from './probes'
+import { askAhead, homeOf, RESOLUTION_DEPS, type ResolutionProbes } from './probes'
 import { describeResolution } from './resolution-report'
 
 export type VellStartFailure =
@@ -74,9 +74,17 @@ function getNodeBinary(): string | null {
   return node
 }
 
+const searchConfigured = (probes: ResolutionProbes) =>
+  resolveVellBinary(probes, configuredOverride, configuredEngine)
+
+/** Does the slow part of the next search while the application goes on. */
+export async function prepareVellResolution(): Promise<void> {
+  if (!configuredResolution) await askAhead(searchConfigured)
+}
+
 export function getVellResolution(): VellResolution {
   if (configuredResolution) return configuredResolution
-  const resolution = resolveVellBinary(RESOLUTION_DEPS, configuredOverride, configuredEngine)
+  const resolution = searchConfigured(RESOLUTION_DEPS)
   // Every child started from now on finds what the user's login shell finds.
   if (resolution.pathEnv) process.env.PATH = resolution.pathEnv
   configuredResolution = resolution
@@ -165,17 +173,24 @@ export function resolveStartCli(options: { engine?: AgentEngineKind }): VellCli 
   return getVellCli()
 }
 
+function searchInstallations(probes: ResolutionProbes): VellInstallation[] {
+  const rows: VellInstallation[] = []
+  for (const kind of ['vell', 'qor'] as const) {
+    const { found, script, source } = resolveVellBinary(probes, null, kind)
+    const known = rows.some((row) => row.path.toLowerCase() === script.toLowerCase())
+    if (found && !known) rows.push({ kind, path: script, source })
+  }
+  return rows
+}
+
+/** Does the slow part of a fresh look for installations while the application goes on. */
+export const prepareVellInstallations = (): Promise<void> => askAhead(searchInstallations)
+
 /** The installed agents, at most one of each engine, Vell first. */
 export function detectVellInstallations(force = false): VellInstallation[] {
   const fresh = installations && Date.now() - installations.at < INSTALLATION_CACHE_TTL_MS
   if (force || !installations || !fresh) {
-    const rows: VellInstallation[] = []
-    for (const kind of ['vell', 'qor'] as const) {
-      const { found, script, source } = resolveVellBinary(RESOLUTION_DEPS, null, kind)
-      const known = rows.some((row) => row.path.toLowerCase() === script.toLowerCase())
-      if (found && !known) rows.push({ kind, path: script, source })
-    }
-    installations = { at: Date.now(), rows }
+    installations = { at: Date.now(), rows: searchInstallations(RESOLUTION_DEPS) }
   }
   return installations.rows.map((row) => ({ ...row }))
 }

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { readdirSync, statSync } from 'node:fs'
 import { type PlatformPath, posix, win32 } from 'node:path'
+import { runProcess } from '../base/run-process'
 import { escapeCmdSpawn, toSpawnCommand } from './cmd-quoting'
 import { vellInstallRoot } from './install-layout'
 import { childProcessEnv } from './run-environment'
@@ -71,15 +72,22 @@ function killGroup(pid: number): void {
 }
 
 const ANSWER_TTL_MS = 5_000
-const answers = new Map<string, { at: number; output: string }>()
+const answers = new Map<string, { at: number; output: string | null }>()
+
+type Question = Parameters<ResolutionProbes['capture']>
+const keyOf = (question: Question) => JSON.stringify(question)
+
+function knownAnswer(question: Question) {
+  const answer = answers.get(keyOf(question))
+  return answer && Math.abs(Date.now() - answer.at) < ANSWER_TTL_MS ? answer : undefined
+}
 
 /** One start searches several times over, and everything waits while shell and npm answer. */
-function captureOnce(command: string, args: string[], options: CaptureOptions): string | null {
-  const key = JSON.stringify([command, args, options])
-  const known = answers.get(key)
-  if (known && Math.abs(Date.now() - known.at) < ANSWER_TTL_MS) return known.output
-  const output = runCapture(command, args, options)
-  if (output !== null) answers.set(key, { at: Date.now(), output })
+function captureOnce(...question: Question): string | null {
+  const known = knownAnswer(question)
+  if (known) return known.output
+  const output = runCapture(...question)
+  answers.set(keyOf(question), { at: Date.now(), output })
   return output
 }
 
@@ -94,6 +102,48 @@ export const RESOLUTION_DEPS: ResolutionProbes = {
   get appInstallRoot() {
     return vellInstallRoot()
   },
+}
+
+async function runInBackground(...question: Question): Promise<string | null> {
+  const [command, args, { shell, timeoutMs, pathEnv }] = question
+  const { file, ...run } = toSpawnCommand(shell, escapeCmdSpawn(shell, command, args))
+  const result = await runProcess(file, run.args, {
+    env: childProcessEnv(shell, { ...process.env, PATH: pathEnv }),
+    windowsVerbatimArguments: run.windowsVerbatimArguments,
+    timeoutMs,
+  }).catch(() => null)
+  return result?.code === 0 && !result.timedOut && result.stdout ? result.stdout : null
+}
+
+/**
+ * Gets a search its answers from shell and npm while everything else goes on, so that the search
+ * itself, right after, holds nothing up. Which questions it has shows only as it gets on.
+ */
+export async function askAhead(search: (probes: ResolutionProbes) => unknown): Promise<void> {
+  const told = new Map<string, string | null>()
+  for (;;) {
+    let open: Question | undefined
+    const capture = (...question: Question) => {
+      const key = keyOf(question)
+      if (!told.has(key)) {
+        const known = knownAnswer(question)
+        if (!known) {
+          open = question
+          throw new Error('Not answered yet')
+        }
+        told.set(key, known.output)
+      }
+      return told.get(key)!
+    }
+    try {
+      search({ ...RESOLUTION_DEPS, capture })
+    } catch {
+      // What else went wrong the search itself will tell.
+    }
+    if (!open) break
+    told.set(keyOf(open), await runInBackground(...open))
+  }
+  for (const [key, output] of told) answers.set(key, { at: Date.now(), output })
 }
 
 export const pathsOf = (probes: ResolutionProbes): PlatformPath =>

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { app, dialog } from 'electron'
 import { messageOf } from '../../shared/values'
 import { cleanupVellChildTempDir } from '../agent/child-temp'
-import { setVellExecutableOverride } from '../agent/cli'
+import { prepareVellResolution, setVellExecutableOverride } from '../agent/cli'
 import { agentResourcePath } from '../agent/resources'
 import { disableCwdExecutableSearch } from '../agent/run-environment'
 import { startVellAgentInstall } from '../agent/shipped-release'
@@ -112,6 +112,7 @@ function run(): void {
 
     const stored = await loadAppSettings()
     setVellExecutableOverride(stored.vellExecutablePath, stored.vellEngine)
+    await prepareVellResolution()
     startVellAgentInstall()
     const settings = await adoptDetectedAgent(stored)
     setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine)

@@ -1,0 +1,50 @@
+import { mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getVellResolution, resetVellResolution, setVellExecutableOverride } from '../agent/cli'
+import { vellInstalledCliPath, vellInstallRoot, vellReleaseDir } from '../agent/install-layout'
+import { loadAppSettings } from '../settings/app-settings'
+import { adoptDetectedAgent } from './first-run'
+
+let home: string
+const put = (file: string) => {
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, '')
+  return file
+}
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'first-run-'))
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('PATH', join(home, 'bin'))
+  vi.stubEnv('SHELL', '/bin/false')
+  vi.stubEnv('VELL_DESKTOP_USER_DATA_DIR', join(home, 'data'))
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  resetVellResolution()
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+})
+
+test('the first run settles on the agent that the user installed', async () => {
+  const qor = put(join(home, 'bin/qor'))
+  await adoptDetectedAgent(await loadAppSettings())
+  expect(await loadAppSettings()).toMatchObject({ vellExecutablePath: qor, vellEngine: 'qor' })
+})
+
+test('the shipped agent is found also after an update has replaced it', async () => {
+  const release = (version: string) => vellReleaseDir(vellInstallRoot(), version)
+  put(vellInstalledCliPath(vellInstallRoot(), '1.3.0'))
+  await adoptDetectedAgent(await loadAppSettings())
+
+  renameSync(release('1.3.0'), release('1.4.0'))
+  const { vellExecutablePath, vellEngine } = await loadAppSettings()
+  setVellExecutableOverride(vellExecutablePath, vellEngine)
+  expect(getVellResolution()).toMatchObject({
+    script: vellInstalledCliPath(vellInstallRoot(), '1.4.0'),
+    source: 'bundled',
+    rejectedOverride: null,
+  })
+})

@@ -3,6 +3,7 @@ import type { ShortcutAction } from '../../shared/types/settings'
 import { type TextKey, type Translate, t } from '../i18n'
 import { selectAgentLabel } from '../status/labels'
 import { useAppStore } from '../store'
+import { inBackground } from '../store/failures'
 import { sessionTabToClose } from '../store/sessions/tabs'
 import type { AppStore } from '../store/store'
 import {
@@ -53,7 +54,7 @@ const ACTIONS: Action[] = [
     label: 'commands.clone.description',
     command: 'clone',
     isAvailable: ({ vellEngine }) => vellEngine !== 'qor',
-    run: (state) => state.cloneBranch(),
+    run: (state) => inBackground(state.cloneBranch()),
   },
   {
     name: 'newSession',

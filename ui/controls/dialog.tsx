@@ -1,9 +1,10 @@
 import './dialog.css'
 import { EyeOff, X } from 'lucide-react'
-import { type ReactNode, useId, useRef } from 'react'
+import { type ReactNode, useEffect, useId, useRef } from 'react'
 import { useTranslation } from '../i18n'
+import { isImeComposing } from '../shortcuts'
 import { IconButton } from './icon-button'
-import { keepTabInside, useModalFocus } from './modal-focus'
+import { keepTabInside, topLayer, useModalFocus } from './modal-focus'
 
 /** Covers the window. Hidden, it keeps all that was typed into it. */
 export function DialogOverlay({
@@ -30,6 +31,7 @@ export function DialogOverlay({
   )
 }
 
+/** Escape hides it where that is possible, and cancels it elsewhere. */
 export function DialogBox({
   prompt,
   children,
@@ -50,6 +52,20 @@ export function DialogBox({
   const box = useRef<HTMLDialogElement>(null)
   const headingId = useId()
   useModalFocus(box, !hidden)
+  const dismiss = hide?.run ?? onCancel
+
+  useEffect(() => {
+    // Ahead of all others: the same key stops the turn that the dialog may be about.
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (isImeComposing(event) || event.defaultPrevented || event.key !== 'Escape') return
+      if (topLayer() !== box.current) return
+      event.preventDefault()
+      dismiss()
+    }
+    window.addEventListener('keydown', onKeyDown, { capture: true })
+    return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
+  }, [dismiss])
+
   const { heading, body } = splitPromptText(prompt)
   return (
     <dialog

@@ -3,7 +3,6 @@ import { CircleQuestionMark, Eye } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { ExtensionUiRequest } from '../../shared/types/agent'
 import { DialogBox, DialogOverlay, PromptBody, splitPromptText } from '../controls/dialog'
-import { topLayer } from '../controls/modal-focus'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'
@@ -26,9 +25,7 @@ export function ExtensionUiDialog() {
     if (id === undefined) return
     // Ahead of the focused element; those who come later leave a handled key alone.
     const onKeyDown = (event: KeyboardEvent) => {
-      if (isImeComposing(event)) return
-      const isEscape = event.key === 'Escape' && !isHidden && isOnTop()
-      if (!isEscape && !isDialogToggleKey(event)) return
+      if (isImeComposing(event) || !isDialogToggleKey(event)) return
       event.preventDefault()
       setHiddenId(isHidden ? null : id)
     }
@@ -57,9 +54,6 @@ export function ExtensionUiDialog() {
     </>
   )
 }
-
-/** An Escape belongs to what lies above: a confirmation, the palette or a menu. */
-const isOnTop = () => topLayer()?.closest('.extension-dialog') != null
 
 const isDialogToggleKey = (
   event: Pick<KeyboardEvent, 'code' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>,
@@ -113,26 +107,24 @@ function RequestDialog({
   const method = request.method as keyof typeof FORMS
   const Form = FORMS[method]
   return (
-    <div className="extension-dialog">
-      <DialogOverlay hidden={hidden} onBackdrop={onHide}>
-        <DialogBox
-          prompt={request.title ?? t(FALLBACK_TITLES[method])}
+    <DialogOverlay hidden={hidden} onBackdrop={onHide}>
+      <DialogBox
+        prompt={request.title ?? t(FALLBACK_TITLES[method])}
+        onCancel={dismiss}
+        hide={{
+          title: t('chat.extensionUi.hideForNowWithShortcut', { shortcut: DIALOG_TOGGLE_LABEL }),
+          run: onHide,
+        }}
+        wide={method === 'editor'}
+        hidden={hidden}
+      >
+        <Form
+          request={request}
+          onAnswer={(answer) => respond(request.id, answer)}
           onCancel={dismiss}
-          hide={{
-            title: t('chat.extensionUi.hideForNowWithShortcut', { shortcut: DIALOG_TOGGLE_LABEL }),
-            run: onHide,
-          }}
-          wide={method === 'editor'}
-          hidden={hidden}
-        >
-          <Form
-            request={request}
-            onAnswer={(answer) => respond(request.id, answer)}
-            onCancel={dismiss}
-          />
-        </DialogBox>
-      </DialogOverlay>
-    </div>
+        />
+      </DialogBox>
+    </DialogOverlay>
   )
 }
 

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect } from 'react'
-import { useAppStore } from '../store'
+import { leaveFocusToComposer } from './composer-focus'
 
 const FOCUSABLE = 'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled'
 
@@ -49,7 +49,7 @@ export function useModalFocus(layer: RefObject<HTMLElement | null>, isShown = tr
       if (topLayer()) return
       outside = null
       // What had it is gone, like a menu that the layer has closed.
-      if (document.activeElement === body) useAppStore.getState().requestComposerFocus()
+      leaveFocusToComposer()
     }
   }, [layer, isShown])
 }

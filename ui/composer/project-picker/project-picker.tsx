@@ -1,6 +1,7 @@
 import './project-picker.css'
 import { Check, ChevronDown, Folder, FolderOpen, House } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
+import { leaveFocusToComposer } from '../../controls/composer-focus'
 import { usePopover } from '../../controls/use-popover'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
@@ -29,7 +30,7 @@ export function ChatProjectPicker() {
       // The picker goes on showing the project that is open.
     } finally {
       setBusy(false)
-      useAppStore.getState().requestComposerFocus()
+      leaveFocusToComposer(root.current)
     }
   }
 

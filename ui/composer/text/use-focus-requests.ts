@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect } from 'react'
+import { leaveFocusToComposer, useComposerFocusAfter } from '../../controls/composer-focus'
 import { focusBehindLayers } from '../../controls/modal-focus'
 import { useAppStore } from '../../store'
 import { useChatVisible } from '../../store/views/visibility'
@@ -6,14 +7,13 @@ import { useChatVisible } from '../../store/views/visibility'
 /** Gives the field the focus when it is asked for, as soon as the field can be seen. */
 export function useFocusRequests(field: RefObject<HTMLTextAreaElement | null>): void {
   const isRequested = useAppStore((state) => state.composerFocusRequested)
-  const requestFocus = useAppStore((state) => state.requestComposerFocus)
   const clearRequest = useAppStore((state) => state.clearComposerFocusRequest)
   const isVisible = useChatVisible()
 
   // Whoever comes to the chat can type at once.
   useEffect(() => {
-    if (isVisible && document.activeElement === document.body) requestFocus()
-  }, [isVisible, requestFocus])
+    if (isVisible) leaveFocusToComposer()
+  }, [isVisible])
 
   // At once, or the next key is lost; a field that is only being shown takes the focus a frame later.
   useLayoutEffect(() => {
@@ -34,10 +34,5 @@ export function useFocusRequests(field: RefObject<HTMLTextAreaElement | null>): 
   }, [isRequested, clearRequest])
 
   // The field that takes this one's place is due its focus.
-  useLayoutEffect(() => {
-    const text = field.current
-    return () => {
-      if (text && document.activeElement === text) requestFocus()
-    }
-  }, [field, requestFocus])
+  useComposerFocusAfter(field)
 }

@@ -98,14 +98,11 @@ function Menu({ x, y, items, hide }: ShownMenu & { hide: () => void }) {
     for (const scrolled of CONTEXT_MENU_USER_SCROLL_EVENTS) {
       window.addEventListener(scrolled, hide, { signal, capture: true, passive: true })
     }
+    const hideOutside = ({ target }: Event) => {
+      if (!menu.current?.contains(target as Node)) hide()
+    }
     // The next right-click may open the menu of another component.
-    document.addEventListener(
-      'contextmenu',
-      ({ target }) => {
-        if (!menu.current?.contains(target as Node)) hide()
-      },
-      { signal, capture: true },
-    )
+    document.addEventListener('contextmenu', hideOutside, { signal, capture: true })
     document.addEventListener(
       'keydown',
       (event) => {
@@ -119,13 +116,7 @@ function Menu({ x, y, items, hide }: ShownMenu & { hide: () => void }) {
     )
     // The click that opened the menu must not close it.
     const opened = setTimeout(() => {
-      document.addEventListener(
-        'click',
-        ({ target }) => {
-          if (!menu.current?.contains(target as Node)) hide()
-        },
-        { signal },
-      )
+      document.addEventListener('click', hideOutside, { signal })
     }, 10)
     return () => {
       clearTimeout(opened)

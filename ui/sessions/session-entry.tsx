@@ -35,7 +35,6 @@ export function SessionEntry({
   const title = useRef<HTMLButtonElement>(null)
   const menu = useContextMenu()
   const engine = showEngineTag ? getSessionEngineLabel(session) : null
-
   const showRuns = showRunsOf(session)
 
   const showMenu = (event: MouseEvent) =>

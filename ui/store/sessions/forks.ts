@@ -65,11 +65,12 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     const reply = await window.vellDesktop.session.fork(entryId)
     if (!reply?.success) return false
     const isForked = reply.data?.cancelled !== true
-    if (isForked && isStaying()) {
+    if (!isStaying()) return false
+    if (isForked) {
       // What the page told may be about the part that is left behind.
       set(({ messages }) => ({ messages: messages.filter(({ role }) => role !== 'system') }))
     }
-    if (isStaying()) await get().reloadActiveSession()
+    await get().reloadActiveSession()
     return isForked && isStaying()
   },
   cloneBranch: async () => {

@@ -58,6 +58,16 @@ export const assistant = (text: string, changes: AgentMessage = {}): AgentMessag
   ...changes,
 })
 
+/** An answer of main that waits, once it has been asked for, until the second function is called. */
+export function held<Value>(value: Value): [answer: () => Promise<Value>, release: () => void] {
+  let release = () => {}
+  const answer = () =>
+    new Promise<Value>((resolve) => {
+      release = () => resolve(value)
+    })
+  return [answer, () => release()]
+}
+
 export interface OpenStore {
   bridge: FakeBridge
   get: () => AppStore

@@ -4,7 +4,7 @@ import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
 import type { FakeBridge } from '../../../test/fake-bridge'
 import { composePrompt } from '../../composer/compose-prompt'
-import { openStore, refusal, reply, runtime, sessionFile, WORKSPACE } from '../testing'
+import { held, openStore, refusal, reply, runtime, sessionFile, WORKSPACE } from '../testing'
 
 const FILE: ComposerAttachment = {
   kind: 'text',
@@ -282,12 +282,9 @@ test('while main moves to a new session, no prompt goes out', async () => {
 })
 
 test('while the shown tab is being closed, no prompt goes out to the next one', async () => {
-  let finish = () => {}
+  const [late, finish] = held({ replacementSessionPath: sessionFile('b') } as never)
   const { get, bridge } = await openStore({
-    'session:close-runtime': () =>
-      new Promise((resolve) => {
-        finish = () => resolve({ replacementSessionPath: sessionFile('b') } as never)
-      }),
+    'session:close-runtime': late,
   })
   const closed = get().closeSessionTab('a')
   await get().sendPrompt('for a')

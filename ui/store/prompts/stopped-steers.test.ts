@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openStore, reply, sessionFile } from '../testing'
+import { held, openStore, reply, sessionFile } from '../testing'
 
 const queue = (...steering: string[]) => ({ type: 'queue_update', steering, followUp: [] })
 
@@ -24,12 +24,9 @@ test('what the stopped agent has not read comes back into the composer', async (
 })
 
 test('it comes back also when another session is shown by then', async () => {
-  let finish = () => {}
+  const [late, finish] = held(reply({}))
   const { get, set, emit } = await openStore({
-    'vell:abort': () =>
-      new Promise((resolve) => {
-        finish = () => resolve(reply({}))
-      }),
+    'vell:abort': late,
   })
   set({ isStreaming: true })
   await get().sendPrompt('unread')

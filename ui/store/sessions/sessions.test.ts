@@ -1,7 +1,16 @@
 import { describe, expect, test } from 'vitest'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
-import { assistant, openStore, RUNNING, reply, runtime, sessionFile, WORKSPACE } from '../testing'
+import {
+  assistant,
+  held,
+  openStore,
+  RUNNING,
+  reply,
+  runtime,
+  sessionFile,
+  WORKSPACE,
+} from '../testing'
 
 const text = (delta: string, offset: number) => ({
   type: 'message_update',
@@ -121,12 +130,9 @@ describe('history', () => {
   })
 
   test('a prompt sent while it loads is not lost', async () => {
-    let answer = () => {}
+    const [late, answer] = held(reply({ messages: [assistant('old')] }))
     const { get, contents } = await openStore({
-      'session:get-messages': () =>
-        new Promise((resolve) => {
-          answer = () => resolve(reply({ messages: [assistant('old')] }))
-        }),
+      'session:get-messages': late,
     })
     const loaded = get().reloadActiveSession()
     await get().sendPrompt('new')
@@ -138,12 +144,9 @@ describe('history', () => {
 })
 
 test('statistics of a session that was left are dropped', async () => {
-  let answer = () => {}
+  const [late, answer] = held(reply({ totalMessages: 99 }))
   const { get, set, settle } = await openStore({
-    'session:get-stats': () =>
-      new Promise((resolve) => {
-        answer = () => resolve(reply({ totalMessages: 99 }))
-      }),
+    'session:get-stats': late,
   })
   const refreshed = get().refreshSessionStats()
   set({ activeSessionRuntimeId: 'b' })
@@ -155,12 +158,9 @@ test('statistics of a session that was left are dropped', async () => {
 
 describe('the session list', () => {
   test('many wishes for it while one is answered give one more', async () => {
-    let answer = () => {}
+    const [late, answer] = held([])
     const { get, bridge, settle } = await openStore({
-      'session:list': () =>
-        new Promise((resolve) => {
-          answer = () => resolve([])
-        }),
+      'session:list': late,
     })
     const refreshed = Promise.all(Array.from({ length: 5 }, () => get().refreshSessionList()))
     answer()
@@ -218,16 +218,13 @@ describe('starting the agent', () => {
   })
 
   test('a late answer changes nothing in another workspace', async () => {
-    let answer = () => {}
-    const { get, set } = await openStore({
-      'vell:start': () =>
-        new Promise((resolve) => {
-          answer = () => resolve({ ...RUNNING, pid: 99 })
-        }),
+    const [late, answer] = held({ ...RUNNING, pid: 99 })
+    const { get, set, bridge } = await openStore({
+      'vell:start': late,
     })
     set({ vellStatus: 'stopped', vellPid: null })
     const started = get().startVell()
-    await eventually(() => expect(answer.length).toBe(0))
+    await eventually(() => expect(bridge.callsTo('vell:start')).toHaveLength(1))
     set({ activeWorkspace: { ...WORKSPACE, id: 'w2' } })
     answer()
     await started
@@ -282,12 +279,9 @@ describe('session tabs', () => {
 
 describe('what main takes its time for leaves alone where the user went meanwhile', () => {
   test('closing the last tab', async () => {
-    let finish = () => {}
+    const [late, finish] = held({ replacementSessionPath: null } as never)
     const { get, contents } = await openStore({
-      'session:close-runtime': () =>
-        new Promise((resolve) => {
-          finish = () => resolve({ replacementSessionPath: null } as never)
-        }),
+      'session:close-runtime': late,
       'session:new': () => runtime('new', { sessionPath: null }),
     })
     const closed = get().closeSessionTab('a')
@@ -301,13 +295,10 @@ describe('what main takes its time for leaves alone where the user went meanwhil
   })
 
   test('forking for an edited prompt, which then waits as a draft', async () => {
-    let finish = () => {}
+    const [late, finish] = held(reply({}))
     const { get, set, bridge } = await openStore({
       'session:get-fork-messages': () => [{ entryId: 'e1', text: 'one' }],
-      'session:fork': () =>
-        new Promise((resolve) => {
-          finish = () => resolve(reply({}))
-        }),
+      'session:fork': late,
     })
     set({ messages: [{ id: 'm1', role: 'user', content: 'one', timestamp: 1 }] })
     const resent = get().editAndResend('m1', 'better')
@@ -321,12 +312,9 @@ describe('what main takes its time for leaves alone where the user went meanwhil
   })
 
   test('stopping a turn', async () => {
-    let finish = () => {}
+    const [late, finish] = held(reply({}))
     const { get, set } = await openStore({
-      'vell:abort': () =>
-        new Promise((resolve) => {
-          finish = () => resolve(reply({}))
-        }),
+      'vell:abort': late,
       'session:switch': () => runtime('b', { activity: 'working' }),
     })
     set({ isStreaming: true })
@@ -339,12 +327,9 @@ describe('what main takes its time for leaves alone where the user went meanwhil
 })
 
 test('a session that could not be made leaves the shown one loading', async () => {
-  let answer = () => {}
+  const [late, answer] = held(reply({ messages: [assistant('old')] }))
   const { get, bridge, contents } = await openStore({
-    'session:get-messages': () =>
-      new Promise((resolve) => {
-        answer = () => resolve(reply({ messages: [assistant('old')] }))
-      }),
+    'session:get-messages': late,
     'session:new': () => {
       throw new Error('no room')
     },

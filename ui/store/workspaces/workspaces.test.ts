@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { Workspace } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
-import { openStore, runtime, sessionFile, WORKSPACE } from '../testing'
+import { held, openStore, runtime, sessionFile, WORKSPACE } from '../testing'
 import { moveProjectTab, projectTabs } from './project-tabs'
 
 const OTHER: Workspace = { ...WORKSPACE, id: 'w2', path: '/other', createdAt: 2 }
@@ -84,12 +84,9 @@ test('a removed workspace leaves no draft and no queue, and the next one is show
 })
 
 test('a workspace that takes long to go leaves alone where the user went meanwhile', async () => {
-  let finish = () => {}
+  const [late, finish] = held({})
   const { get, set, bridge, contents } = await openStore({
-    'workspace:remove': () =>
-      new Promise((resolve) => {
-        finish = () => resolve({})
-      }),
+    'workspace:remove': late,
     'workspace:set-active': () => OTHER,
     'session:resume-target': () => null,
   })

@@ -131,6 +131,17 @@ test('a new tab that nobody used takes its file with it, a used one stays', asyn
   expect(existsSync(closed?.sessionPath ?? '')).toBe(true)
 })
 
+test('a tab nobody has written in opens again after its agent was stopped', async () => {
+  await workspace()
+  const { runtimeId } = await request('session:new')
+  const { sessionPath } = await running(runtimeId)
+  manager.stopSessionRuntime(runtimeId)
+  await eventually(() => expect(manager.getSessionRuntime(runtimeId)?.status).toBe('stopped'))
+  expect(existsSync(sessionPath!)).toBe(false)
+  expect(await request('session:switch', sessionPath!)).toMatchObject({ runtimeId, active: true })
+  await running(runtimeId)
+})
+
 test('an open session answers for itself and can be deleted for good', async () => {
   const { path: folder } = await workspace()
   const file = stored('vell', sanitizePath(folder), 'open', [header({ cwd: folder }), says('One')])

@@ -18,8 +18,7 @@ export interface SessionFollowers {
   forget(sessionId: string): Promise<void>
 }
 
-const isLive = (info: SessionRuntimeInfo | null) =>
-  info?.status === 'running' || info?.status === 'starting'
+const isLive = ({ status }: SessionRuntimeInfo) => status === 'running' || status === 'starting'
 
 /** Opening, leaving and deleting sessions. */
 export class SessionTabs {
@@ -46,15 +45,17 @@ export class SessionTabs {
   }
 
   activate(sessionPath: string, cwd?: string): SessionRuntimeInfo {
-    const isOpen = isLive(this.manager.getSessionRuntimeForPath(sessionPath))
+    const isWritten = existsSync(sessionPath)
+    // An open tab can be shown before anything was said in it, also when its agent has stopped.
+    const isOpen = this.manager.getSessionRuntimeForPath(sessionPath) !== null
     check(
-      isWithinSessionRoots(sessionPath) && (isOpen || existsSync(sessionPath)),
+      isWithinSessionRoots(sessionPath) && (isOpen || isWritten),
       t('errors.session.pathMustExist', { field: 'sessionPath' }),
     )
     const workspace = this.manager.requireActiveWorkspace()
     check(!cwd || pathsEqual(cwd, workspace.path), t('errors.session.projectMismatch'))
     const info = this.manager.activateSession(workspace.id, sessionPath)
-    if (!isLive(info)) this.startInBackground(info, sessionPath)
+    if (!isLive(info)) this.startInBackground(info, isWritten ? sessionPath : undefined)
     return info
   }
 

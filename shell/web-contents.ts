@@ -239,12 +239,6 @@ export class PageContents
     on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (isMain(frameId)) this.address = url
     })
-    on('Page.frameStartedLoading', ({ frameId }) => {
-      if (isMain(frameId)) this.emit('did-start-loading')
-    })
-    on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (isMain(frameId)) this.emit('did-stop-loading')
-    })
     on('Page.frameScheduledNavigation', ({ frameId }) => {
       if (isMain(frameId)) this.leavingPage = true
     })

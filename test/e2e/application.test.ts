@@ -156,7 +156,9 @@ test('a reload, a close and a quit with an unsaved edit ask first', async () => 
   await app.page.keyboard.press('Control+r')
   await app.answer('Keep editing')
   // One that leads nowhere takes no edit along.
+  const refused = app.page.waitForEvent('requestfailed')
   await app.page.evaluate(() => location.assign('https://example.org/'))
+  await refused
   await app.page.close({ runBeforeUnload: true })
   await app.page.getByText('Discard unsaved changes to draft.md?').waitFor()
   await app.answer('Keep editing')

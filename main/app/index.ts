@@ -1,3 +1,4 @@
+import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { app, dialog } from 'electron'
 import { messageOf } from '../../shared/values'
@@ -27,6 +28,8 @@ import { applyWorkspaceFromEnv } from './requested-folder'
 import { AppTray } from './tray'
 
 disableCwdExecutableSearch(process.env, process.platform)
+// Without one, sessions would end up in the folders that agents work in.
+if (!process.env.HOME && !process.env.USERPROFILE) process.env.HOME = userInfo().homedir
 app.setName('Vell-Corvane')
 if (process.platform === 'win32') app.setAppUserModelId('org.vellcorvane.desktop')
 

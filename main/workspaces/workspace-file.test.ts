@@ -42,7 +42,9 @@ test.each([['[]'], ['{"workspaces": {}}'], ['null']])(
 
 test('records of older versions become folders, other elements are passed over', async () => {
   await writeFile(path, '{"workspaces": [7, null, {"id": "ws-1", "path": "/x"}]}')
-  expect((await load())?.workspaces).toEqual([{ id: 'ws-1', path: '/x', kind: 'folder' }])
+  expect((await load())?.workspaces).toEqual([
+    { id: 'ws-1', name: 'x', path: '/x', kind: 'folder' },
+  ])
 })
 
 test('of saves that come together the last one counts, and a failed one holds up none', async () => {

@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import type { Workspace } from '../../shared/types/workspace'
 import { isRecord } from '../../shared/values'
 import { isString } from '../base/arguments'
@@ -27,9 +28,11 @@ function parseWorkspaceState(text: string): WorkspaceState | undefined {
   }
   if (!isRecord(value) || !Array.isArray(value.workspaces)) return undefined
   return {
-    workspaces: value.workspaces
-      .filter(isWorkspace)
-      .map((record) => ({ ...record, kind: record.kind ?? 'folder' }) as Workspace),
+    workspaces: value.workspaces.filter(isWorkspace).map((record) => ({
+      name: basename(record.path),
+      ...record,
+      kind: record.kind ?? 'folder',
+    })) as Workspace[],
     activeWorkspaceId: isString(value.activeWorkspaceId) ? value.activeWorkspaceId : null,
   }
 }

@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { LineReader } from '../../main/agent/line-reader'
 import { RpcProtocol } from '../../main/agent/rpc-protocol'
 import { atMost } from './support/figures'
+import { peakMemory } from './support/peak-memory'
 
 const PIPE_BYTES = 64 * 1024
 const MIB = 1024 * 1024
@@ -71,9 +72,8 @@ async function reassemblyPeak(): Promise<number> {
 }
 
 if (process.argv[2] === READER) {
-  const peak = () => process.resourceUsage().maxRSS * 1024
-  const before = peak()
-  const reader = connect(() => process.send?.(peak() - before, () => process.disconnect()))
+  const before = peakMemory()
+  const reader = connect(() => process.send?.(peakMemory() - before, () => process.disconnect()))
   process.stdin.on('data', (chunk) => reader.push(chunk))
 }
 

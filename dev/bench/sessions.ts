@@ -9,6 +9,7 @@ import { ActivityStatsStore } from '../../main/sessions/activity/activity-stats'
 import { readSessionLineage } from '../../main/sessions/session-lineage'
 import { listSessions } from '../../main/sessions/session-list'
 import { atMost, type Figure, toKnow } from './support/figures'
+import { peakMemory } from './support/peak-memory'
 import { countReads } from './support/read-counter'
 import { createSessionStore, GIANTS } from './support/session-store'
 
@@ -24,7 +25,7 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - start
 }
 
-/** What counting the largest session adds to the peak of a process that does nothing else. */
+/** What counting a giant among them adds to the peak of a process that does nothing else. */
 async function peakOfReading(folder: string): Promise<number> {
   // With a small heap garbage is not left to pile up, and only what the work needs counts.
   const execArgv = [...process.execArgv, '--max-old-space-size=64']
@@ -45,7 +46,7 @@ if (process.argv[2] === READER) {
   }
   const before = process.memoryUsage.rss()
   await new ActivityStatsStore(options).refresh()
-  const added = process.resourceUsage().maxRSS * KIB - before
+  const added = peakMemory() - before
   process.send?.(added, () => process.disconnect())
 }
 
@@ -89,6 +90,9 @@ async function measure(home: string): Promise<Figure[]> {
   const changed = reads.take()
   await stats.flush()
 
+  const peaks = []
+  for (const index of GIANTS) peaks.push(await peakOfReading(dirname(files[index]!)))
+
   return [
     toKnow('ms for the first list of 5,000 sessions', coldMs),
     atMost('of them read for it beside the nameless giants', cold.size, 100 - GIANTS.length),
@@ -108,8 +112,8 @@ async function measure(home: string): Promise<Figure[]> {
     atMost('files read for them after one has grown', changed.size, 1),
     toKnow('ms for these', nextMs),
     atMost(
-      'memory that the largest session takes to count, over its size',
-      (await peakOfReading(dirname(giant))) / statSync(giant).size,
+      'memory that the largest sessions take to count, over their size',
+      Math.max(...peaks) / statSync(giant).size,
       0.75,
     ),
   ]

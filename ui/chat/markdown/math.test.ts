@@ -67,3 +67,10 @@ test.each([
   const read = parsed.reduce((sum, part) => sum + part.length, 0)
   expect(read / text.length).toBeLessThan(10)
 })
+
+test('a list of broken formulas is repaired at once', () => {
+  parsed.length = 0
+  const text = normalizeMathDelimiters('- $$ x +\n'.repeat(400), false)
+  expect(text).toBe('- \\$\\$ x +\n'.repeat(400))
+  expect(parsed.length).toBeLessThan(5)
+})

@@ -1,4 +1,4 @@
-import type { Nodes, Root } from 'mdast'
+import type { ListItem, Nodes, Root } from 'mdast'
 import type { Math as MathBlock } from 'mdast-util-math'
 import { EXIT, visitParents } from 'unist-util-visit-parents'
 import type { Edit } from './edits'
@@ -11,6 +11,8 @@ interface BrokenBlock {
   start: number
   /** The nearest place before it from which parsing can go on and find the same structure. */
   restart: number
+  /** The outermost one around it. */
+  listItem: ListItem | undefined
   /** Whether more text could still make it whole. */
   isOpen: boolean
 }
@@ -33,37 +35,43 @@ export function repairMathBlocks(
 ): RepairedMath {
   const edits: Edit[] = []
   let openFence = Number.POSITIVE_INFINITY
-  let from = firstBrokenBlock(whole, source)?.restart ?? source.length
+  let from = 0
   // The rewritten part of the line at `from`.
   let head = ''
-  let fences = 4
+  let fences = 2
+  let text = source
+  let tree = whole
+  let isLast = true
 
-  while (source.includes(MATH_FENCE, from)) {
-    const to = endAfterFences(source, from, fences)
-    const isLast = to === source.length
-    const text = head + source.slice(from, to)
+  for (;;) {
     const toSource = (offset: number) => from + offset - head.length
-    const tree = parseMarkdown(text, singleDollarMath)
-    const broken = firstBrokenBlock(tree, text)
-
-    if (broken && (isLast || !broken.isOpen)) {
-      const { repair, start, restart, isOpen } = broken
-      const edit = { start: toSource(start), end: toSource(start + repair.sourceLength) }
-      edits.push({ ...edit, text: repair.replacement })
-      if (isOpen) openFence = Math.min(openFence, edit.start)
-      head = text.slice(restart, start) + repair.replacement
-      from = edit.end
-      fences = 2
-      continue
+    const broken = brokenBlocks(tree, text)
+    const decided = isLast ? broken : broken.filter(({ isOpen }) => !isOpen)
+    const last = decided.at(-1)
+    if (last) {
+      for (const { repair, start, isOpen } of decided) {
+        const edit = { start: toSource(start), end: toSource(start + repair.sourceLength) }
+        edits.push({ ...edit, text: repair.replacement })
+        if (isOpen) openFence = Math.min(openFence, edit.start)
+      }
+      from = toSource(last.start + last.repair.sourceLength)
+      head = text.slice(last.restart, last.start) + last.repair.replacement
+      fences = 2 * decided.length
+    } else {
+      if (isLast) break
+      const lastBlock = tree.children.at(-1)
+      const settled = lastBlock ? lineStart(text, startOf(lastBlock)) : text.length
+      if (broken.length === 0 && settled > head.length) {
+        from = toSource(settled)
+        head = ''
+      }
+      fences *= 2
     }
-    if (isLast) break
-    const lastBlock = tree.children.at(-1)
-    const settled = lastBlock ? lineStart(text, startOf(lastBlock)) : text.length
-    if (!broken && settled > head.length) {
-      from = toSource(settled)
-      head = ''
-    }
-    fences *= 2
+    if (!source.includes(MATH_FENCE, from)) break
+    const to = endAfterFences(source, from, fences)
+    isLast = to === source.length
+    text = head + source.slice(from, to)
+    tree = parseMarkdown(text, singleDollarMath)
   }
   return { edits, openFence }
 }
@@ -80,19 +88,36 @@ function endAfterFences(source: string, from: number, fences: number): number {
   return at
 }
 
-function firstBrokenBlock(tree: Root, text: string): BrokenBlock | undefined {
-  let found: BrokenBlock | undefined
+/**
+ * The first broken block, and those whose place no repair before them can change: an item of a list
+ * begins where it does, whatever the items before it hold.
+ */
+function brokenBlocks(tree: Root, text: string): BrokenBlock[] {
+  const found: BrokenBlock[] = []
+  let list: Nodes | undefined
   const end = text.trimEnd().length
   visitParents(tree, 'math', (node: MathBlock, ancestors) => {
+    const parents = ancestors as Nodes[]
+    const itemAt = parents.findIndex(
+      ({ type }) => type === 'listItem' || type === 'footnoteDefinition',
+    )
+    const item = parents[itemAt]
+    const listItem = item?.type === 'listItem' ? item : undefined
+    const before = found.at(-1)
+    if (before && (!listItem || parents[itemAt - 1] !== list || !isLastInItem(before, text))) {
+      return EXIT
+    }
     const start = startOf(node)
     const repair = repairMathBlock(text.slice(start, endOf(node)))
     if (!repair) return
-    const item = (ancestors as Nodes[]).find(
-      ({ type }) => type === 'listItem' || type === 'footnoteDefinition',
-    )
     const restart = lineStart(text, item ? startOf(item) : start)
-    found = { repair, start, restart, isOpen: repair.needsRest && endOf(node) >= end }
-    return EXIT
+    const isOpen = repair.needsRest && endOf(node) >= end
+    found.push({ repair, start, restart, listItem, isOpen })
+    list = parents[itemAt - 1]
   })
   return found
 }
+
+/** Whether its repair shows the parser no other fence of the same item. */
+const isLastInItem = ({ repair, start, listItem }: BrokenBlock, text: string) =>
+  !!listItem && !text.slice(start + repair.sourceLength, endOf(listItem)).includes(MATH_FENCE)

@@ -29,8 +29,8 @@ function parseWorkspaceState(text: string): WorkspaceState | undefined {
   if (!isRecord(value) || !Array.isArray(value.workspaces)) return undefined
   return {
     workspaces: value.workspaces.filter(isWorkspace).map((record) => ({
-      name: basename(record.path),
       ...record,
+      name: record.name ?? basename(record.path),
       kind: record.kind ?? 'folder',
     })) as Workspace[],
     activeWorkspaceId: isString(value.activeWorkspaceId) ? value.activeWorkspaceId : null,

@@ -130,6 +130,12 @@ test('a draft and the place in a conversation outlast a visit to another view', 
   await page.getByRole('button', { name: 'Chat', exact: true }).click()
   expect(await composer(page).inputValue()).toBe('a draft')
   expect(await scroller.evaluate(({ scrollTop }) => scrollTop)).toBe(150)
+
+  // A button that goes with its own press leaves the keys to the draft.
+  for (const name of ['Close sidebar', 'Show sidebar', 'Close session tab']) {
+    await page.getByRole('button', { name }).first().click()
+    await page.waitForFunction(() => document.activeElement?.matches('.composer-text'))
+  }
 })
 
 test('a menu cuts what the clipboard takes, and pastes into the field it was opened on', async () => {

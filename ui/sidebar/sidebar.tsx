@@ -3,6 +3,7 @@ import { House, PanelLeftClose } from 'lucide-react'
 import { useMemo, useRef, useState } from 'react'
 import { resolveSidebarWidth } from '../../shared/layout'
 import type { SessionListEntry } from '../../shared/types/sessions'
+import { useComposerFocusAfter } from '../controls/composer-focus'
 import { IconButton } from '../controls/icon-button'
 import { ResizeHandle } from '../controls/resize-handle'
 import { isOffered } from '../frame/offered'
@@ -22,9 +23,11 @@ import { Tools } from './tools'
 /** Where the user is, and the ways to everywhere else. */
 export function Sidebar() {
   const { width, resize, save } = useSidebarWidth()
+  const sidebar = useRef<HTMLElement>(null)
+  useComposerFocusAfter(sidebar)
   return (
     <>
-      <aside className="sidebar" style={{ width }}>
+      <aside ref={sidebar} className="sidebar" style={{ width }}>
         <Header />
         <div className="sidebar-body">
           <ProjectSection />

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import { type HTMLAttributes, type ReactNode, useEffect, useRef } from 'react'
+import { useComposerFocusAfter } from '../controls/composer-focus'
 import { IconButton } from '../controls/icon-button'
 import { bringIntoSight } from './tab-strip'
 
@@ -23,6 +24,7 @@ export function Tab({
   closeButton?: { title: string; label: string }
 } & HTMLAttributes<HTMLDivElement>) {
   const tab = useRef<HTMLDivElement>(null)
+  useComposerFocusAfter(tab)
   useEffect(() => {
     if (isCurrent) bringIntoSight(tab.current)
   }, [isCurrent])

@@ -1,5 +1,7 @@
 import './tabs.css'
 import { Boxes, GitBranchPlus, PanelLeftOpen, Plus } from 'lucide-react'
+import { useRef } from 'react'
+import { useComposerFocusAfter } from '../controls/composer-focus'
 import { IconButton } from '../controls/icon-button'
 import { runMenuAction } from '../frame/actions'
 import { isOffered } from '../frame/offered'
@@ -15,16 +17,11 @@ import { ToolsTab, useShownTool } from './tools-tab'
 export function WorkspaceTabs() {
   const { t } = useTranslation()
   const sidebarOpen = useAppStore((state) => state.sidebarOpen)
-  const toggleSidebar = useAppStore((state) => state.toggleSidebar)
   const tool = useShownTool()
   return (
     <header className="workspace-tabs">
       <nav className="tabs-row" aria-label={t('common.project')}>
-        {!sidebarOpen && (
-          <IconButton title={t('common.showSidebar')} onClick={toggleSidebar}>
-            <PanelLeftOpen />
-          </IconButton>
-        )}
+        {!sidebarOpen && <ShowSidebarButton />}
         <TabStrip>
           <ProjectTabs isToolShown={tool !== undefined} />
           {tool && <ToolsTab tool={tool} />}
@@ -33,6 +30,18 @@ export function WorkspaceTabs() {
       </nav>
       <SessionTabs />
     </header>
+  )
+}
+
+function ShowSidebarButton() {
+  const { t } = useTranslation()
+  const toggleSidebar = useAppStore((state) => state.toggleSidebar)
+  const button = useRef<HTMLButtonElement>(null)
+  useComposerFocusAfter(button)
+  return (
+    <IconButton ref={button} title={t('common.showSidebar')} onClick={toggleSidebar}>
+      <PanelLeftOpen />
+    </IconButton>
   )
 }
 

@@ -20,9 +20,7 @@ export function ModelHeader({
       {timestamp !== undefined && (
         <>
           <span>·</span>
-          <span className="truncate">
-            <RelativeTime timestamp={timestamp} />
-          </span>
+          <RelativeTime timestamp={timestamp} />
         </>
       )}
     </div>

@@ -18,6 +18,7 @@ const READ_ON: [string, string[]][] = [
   ['--color-primary', ['app', 'surface', 'card', 'elevated', 'accent-bg']],
   ['--color-secondary', ['app', 'surface']],
   ['--text-muted', ['app', 'surface', 'surface-hover', 'md-pre-bg']],
+  ['--text-code', ['md-pre-bg']],
   ['--text-accent', ['app', 'surface', 'accent-bg']],
   ['--text-success', ['app', 'surface', 'success-bg']],
   ['--text-warning', ['app', 'surface', 'warning-bg']],

@@ -8,6 +8,9 @@ import { useAppStore } from '../../store'
 import { chooseFolder, chooseHome, fetchHomePath, pickFolder } from './choose-project'
 import { byLastUse, chatProjectSelection } from './selection'
 
+/** In a low window the list opens below what is on the screen. */
+const reveal = (list: HTMLElement | null) => list?.scrollIntoView({ block: 'nearest' })
+
 /** Where the first prompt of a conversation will run. */
 export function ChatProjectPicker() {
   const { t } = useTranslation()
@@ -60,7 +63,7 @@ export function ChatProjectPicker() {
         <ChevronDown className="project-picker-chevron" />
       </button>
       {isOpen && (
-        <div className="menu project-picker-menu">
+        <div ref={reveal} className="menu project-picker-menu">
           <ProjectRow
             icon={<House />}
             name={t('chat.projectPicker.noProject')}

@@ -84,7 +84,12 @@ export function EntryMenu({
         <EllipsisVertical />
       </IconButton>
       {isOpen && (
-        <div className="menu" role="menu" style={style}>
+        <div
+          className="menu"
+          role="menu"
+          aria-label={t('sessions.sessionActions.ariaLabel')}
+          style={style}
+        >
           {onRuns && (
             <button type="button" role="menuitem" onClick={choose(onRuns)}>
               <Workflow />

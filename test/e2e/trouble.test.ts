@@ -125,3 +125,34 @@ test('a kill in mid-turn and damaged files leave session, project and settings',
   await say('third')
   await eventually(async () => expect(await chat.getByText('All done.').count()).toBe(2))
 })
+
+test('values of a wrong type cost neither the page nor the next prompt', async () => {
+  const { home, folder } = createProject({}, 'garden')
+  const odd = [null, 5, {}]
+  const send = odd.map((toolName, index) => ({
+    send: { type: 'tool_execution_start', toolCallId: `call-${index}`, toolName },
+  }))
+  const state = { sessionName: {}, model: { provider: {}, id: [] }, thinkingLevel: {} }
+  const models = [...odd, { provider: {}, id: 5 }, { provider: 'p', id: 'sound', name: {} }]
+  const { page } = await openApp({
+    home,
+    folder,
+    settings: { openToHomeOnLaunch: false },
+    env: scriptEnv({
+      on: {
+        get_state: [{ reply: { data: state } }],
+        get_available_models: [{ reply: { data: { models } } }],
+        prompt: [[{ run: [...send, { say: 'One.' }] }], [{ run: [{ say: 'Two.' }] }]],
+      },
+    }),
+  })
+  const { chat, say } = chatOf(page)
+  await agentPid(page)
+  await say('first')
+  await chat.getByText('One.').waitFor()
+  await chat.getByRole('button', { name: 'Select model' }).click()
+  await page.getByRole('option', { name: 'sound' }).waitFor()
+  await page.keyboard.press('Escape')
+  await say('second')
+  await chat.getByText('Two.').waitFor()
+})

@@ -22,7 +22,7 @@ import {
 } from '../../models/thinking-levels'
 import { isImeComposing } from '../../shortcuts'
 import { useAppStore } from '../../store'
-import type { AvailableModel } from '../../store/agent/settings'
+import type { ReportedModel } from '../../store/agent/reported'
 
 const isSameModel = (a: AgentModelRef | null | undefined, b: AgentModelRef | null | undefined) =>
   Boolean(a && b && a.id === b.id && a.provider === b.provider)
@@ -37,7 +37,7 @@ interface Props {
   source: string
   recency: ModelRecency
   /** The level is null unless one was set for this model. */
-  onChoose: (model: AvailableModel, level: string | null) => void
+  onChoose: (model: ReportedModel, level: string | null) => void
   onClose: () => void
 }
 
@@ -51,7 +51,7 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
   )
   const { models, isLoading, hasFailed } = useModels(source)
   const [query, setQuery] = useState('')
-  const [draft, setDraft] = useState<{ model: AvailableModel; level: string } | null>(null)
+  const [draft, setDraft] = useState<{ model: ReportedModel; level: string } | null>(null)
   const found = useMemo(
     () =>
       sortModelsByRecency(models, recency).filter((model) =>
@@ -61,7 +61,7 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
   )
   const [highlight, setHighlight] = useHighlight(found)
   const highlighted = found[highlight]
-  const levelOf = (model: AvailableModel | undefined) =>
+  const levelOf = (model: ReportedModel | undefined) =>
     draft && isSameModel(draft.model, model) ? draft.level : null
   const optionId = (index: number) => `${listId}-${index}`
 
@@ -75,7 +75,7 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
     document.getElementById(`${listId}-${highlight}`)?.scrollIntoView({ block: 'nearest' })
   }, [listId, highlight])
 
-  function choose(model: AvailableModel | undefined) {
+  function choose(model: ReportedModel | undefined) {
     if (model && !isLoading) onChoose(model, levelOf(model))
   }
 
@@ -196,7 +196,7 @@ function ModelName({ model }: { model: AgentModelRef & { name?: unknown } }) {
 }
 
 function useModels(source: string) {
-  const loading = { models: [] as AvailableModel[], isLoading: true, hasFailed: false }
+  const loading = { models: [] as ReportedModel[], isLoading: true, hasFailed: false }
   const [list, setList] = useState(loading)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each source
   useEffect(() => {

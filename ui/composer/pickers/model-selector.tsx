@@ -8,7 +8,7 @@ import { readModelRecency, recordModelUse } from '../../models/model-recency'
 import { formatShortcut } from '../../shortcuts'
 import { selectAgentLabel } from '../../status/labels'
 import { useAppStore } from '../../store'
-import type { AvailableModel } from '../../store/agent/settings'
+import type { ReportedModel } from '../../store/agent/reported'
 import type { AppStore } from '../../store/store'
 import { ModelList } from './model-list'
 
@@ -35,7 +35,7 @@ export function ModelSelector({
   const [recency, setRecency] = useState(readModelRecency)
   useOutsidePress(root, isOpen, close)
 
-  const choose = useCallback(async (model: AvailableModel, level: string | null) => {
+  const choose = useCallback(async (model: ReportedModel, level: string | null) => {
     const { setModel, setThinkingLevel, requestComposerFocus } = useAppStore.getState()
     // What is typed while the agent changes its model is meant for the message.
     close()

@@ -7,6 +7,7 @@ import type {
 } from '../../../shared/types/agent'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { formatIpcError } from '../failures'
+import { shownSession } from '../sessions/identity'
 import { requestedSession, whileInWorkspace } from '../sessions/navigation'
 import { requestSwitch } from '../sessions/switch'
 import type { AppStore, Slice } from '../store'
@@ -107,13 +108,15 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
     restartVell: async (options) => {
       const isCurrent = whileInWorkspace(get)
       const cutsTurn = get().isStreaming
+      const { file } = shownSession(get())
       try {
         const status = await window.vellDesktop.vell.restart(options)
         if (!isCurrent()) return
         set(agentOfStatus(status))
         if (status.status !== 'running') return
-        // Only the session itself knows how much of the turn it has kept.
-        if (cutsTurn) void get().reloadActiveSession({ refreshList: false })
+        // Only the session itself knows how much of the turn it has kept, if it was written at all.
+        if (cutsTurn && shownSession(get()).file === file)
+          void get().reloadActiveSession({ refreshList: false })
         await refreshSession(isCurrent)
       } catch (error) {
         if (isCurrent()) fail(error)

@@ -1,4 +1,3 @@
-import type { AgentModelRef } from '../../../shared/types/agent'
 import type { PermissionMode } from '../../../shared/types/permissions'
 import { isRecord } from '../../../shared/values'
 import { t } from '../../i18n'
@@ -6,17 +5,12 @@ import { addNotice } from '../chat/messages'
 import { expectSuccess, formatIpcError } from '../failures'
 import { whileInWorkspace } from '../sessions/navigation'
 import type { Slice } from '../store'
+import { type ReportedModel, readModel } from './reported'
 
 export interface SlashCommand {
   name: string
   description: string
   source: string
-}
-
-export type AvailableModel = AgentModelRef & {
-  name?: string
-  thinking?: { efforts?: unknown }
-  [field: string]: unknown
 }
 
 /** How the agent works: its model, thinking level, permission mode and commands. */
@@ -25,7 +19,7 @@ export interface AgentSettingsSlice {
   setModel: (provider: string, modelId: string) => Promise<void>
   saveDefaultModel: (provider: string, modelId: string) => Promise<void>
   cycleModel: () => Promise<void>
-  listModels: () => Promise<AvailableModel[]>
+  listModels: () => Promise<ReportedModel[]>
   setThinkingLevel: (level: string) => Promise<void>
   cycleThinkingLevel: () => Promise<void>
   compactContext: () => Promise<void>
@@ -80,7 +74,9 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
       if (isCurrent() && get().vellStatus === 'running') {
         const reply = await window.vellDesktop.model.listAvailable().catch(() => null)
         const models = reply?.success ? reply.data?.models : undefined
-        if (isCurrent() && Array.isArray(models)) return models
+        if (isCurrent() && Array.isArray(models)) {
+          return models.map(readModel).filter((model) => model !== undefined)
+        }
       }
       throw new Error(t('models.selector.loadFailed'))
     },

@@ -193,6 +193,33 @@ test('an agent that dies in mid-turn leaves its words and says so, one told to s
   expect(contents()).toHaveLength(2)
 })
 
+test('an agent that dies before it wrote its session leaves what the chat shows', async () => {
+  const { get, contents, settle } = await openStore()
+  const record = (changes: object) => get().handleSessionRuntime(runtime('a', changes))
+  void get().sendPrompt('first')
+  await settle()
+  record({ status: 'stopped', pid: null, activity: 'failed' })
+  const told = ['user: first', 'system: Error: Vell process exited']
+  expect(contents()).toEqual(told)
+
+  record({ pid: 8 })
+  record({ pid: 8, sessionPath: sessionFile('fresh') })
+  await settle()
+  expect(contents()).toEqual(told)
+})
+
+test('what an agent still says after its turn holds nothing up', async () => {
+  const { emit, get, contents, settle } = await openStore({
+    'session:get-state': () => reply({ isStreaming: false }),
+  })
+  get().handleSessionRuntime(runtime('a', { activity: 'completed' }))
+  emit(START, end(assistant('done')), END, text('late', 0))
+  expect(get().isStreaming).toBe(true)
+  await settle()
+  expect(get().isStreaming).toBe(false)
+  expect(contents()).toEqual(['assistant: done', 'assistant: late'])
+})
+
 test("an extension's dialogs, notices and status lines", async () => {
   const { emit, get } = await openStore()
   const request = (fields: object) => ({ type: 'extension_ui_request', ...fields })

@@ -1,4 +1,4 @@
-import { promptResultRefusal } from '../../../shared/prompt-outcome'
+import { promptResultRefusal, reportsNoAgentRun } from '../../../shared/prompt-outcome'
 import type {
   AgentEvent,
   AgentMessage,
@@ -18,7 +18,8 @@ import { consumeLocalEcho } from '../prompts/local-echoes'
 import { settleSendQueue } from '../prompts/queued'
 import { enqueueAttachBackfill } from '../sessions/history'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../sessions/list'
-import { isBetweenSessions } from '../sessions/navigation'
+import { isBetweenSessions, whileShown } from '../sessions/navigation'
+import { isWorking } from '../sessions/runtime-state'
 import type { GetStore, SetStore, Slice } from '../store'
 import { addNotice, idleTurnState } from './messages'
 import { streamDelta, streamedField } from './streamed-text'
@@ -48,6 +49,7 @@ export const createAgentEventsSlice: Slice<AgentEventsSlice> = (set, get) => ({
     noteAgentEvent()
     if (JOINING_EVENTS.has(event.type) && !get().isStreaming) {
       set({ isStreaming: true, reattachedMidTurn: true })
+      void leaveUnlessRunning(set, get)
     }
     HANDLERS.get(event.type)?.(set, get, event as AgentEvent)
   },
@@ -55,6 +57,19 @@ export const createAgentEventsSlice: Slice<AgentEventsSlice> = (set, get) => ({
 
 /** They come only from a turn that runs; when none is shown, the chat joins it. */
 const JOINING_EVENTS = new Set(['message_update', 'tool_execution_start', 'tool_execution_update'])
+
+/** What comes after the end of a turn has nobody else to end it. */
+async function leaveUnlessRunning(set: SetStore, get: GetStore): Promise<void> {
+  const { sessionRuntimes, activeSessionRuntimeId } = get()
+  const runtime = activeSessionRuntimeId ? sessionRuntimes[activeSessionRuntimeId] : undefined
+  if (!runtime || isWorking(runtime)) return
+  const isShown = whileShown(get)
+  const state = await window.vellDesktop.session.getState().catch(() => null)
+  if (!isShown() || !get().reattachedMidTurn || !reportsNoAgentRun(state)) return
+  completeTurn(set, get)
+  set({ isStreaming: false, reattachedMidTurn: false })
+  settleSendQueue(set, get, turnFailed())
+}
 
 const HANDLERS = new Map<string, Handler>(
   Object.entries<Handler>({
@@ -142,7 +157,7 @@ const HANDLERS = new Map<string, Handler>(
     },
 
     tool_execution_start: (set, get, event) => {
-      const { toolCallId, toolName, args } = event as ToolEvent
+      const { toolCallId, toolName, args } = toolEvent(event)
       startTool(set, { toolCallId, toolName, args })
       addEntry(get, {
         type: 'tool_start',
@@ -154,12 +169,12 @@ const HANDLERS = new Map<string, Handler>(
     },
 
     tool_execution_update: (set, _get, event) => {
-      const { toolCallId, toolName, args, partialResult } = event as ToolEvent
+      const { toolCallId, toolName, args, partialResult } = toolEvent(event)
       updateTool(set, { toolCallId, toolName, args }, partialResult)
     },
 
     tool_execution_end: (set, get, event) => {
-      const { toolCallId, toolName, result, isError } = event as ToolEvent
+      const { toolCallId, toolName, result, isError } = toolEvent(event)
       const hasFailed = isError === true
       endTool(set, { toolCallId, toolName }, result, hasFailed)
       closeEntry(
@@ -299,6 +314,15 @@ interface ToolEvent extends AgentEvent {
   partialResult?: unknown
   result?: unknown
   isError?: boolean
+}
+
+function toolEvent(event: AgentEvent): ToolEvent {
+  const { toolCallId, toolName } = event
+  return {
+    ...event,
+    toolCallId: String(toolCallId ?? ''),
+    toolName: typeof toolName === 'string' ? toolName : 'unknown',
+  }
 }
 
 function addEntry(get: GetStore, entry: TimelineEntry): void {

@@ -10,13 +10,14 @@ import { type ComposedPrompt, draftOfPrompt } from '../../composer/compose-promp
 import { t } from '../../i18n'
 import { sessionIdOfFile } from '../../sessions/session-id'
 import { addNotice, idleTurnState } from '../chat/messages'
+import { completeTurn } from '../chat/turn'
 import { expectSuccess, formatIpcError } from '../failures'
 import { generateId } from '../ids'
 import { shownSession } from '../sessions/identity'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../sessions/list'
 import { isBetweenSessions, isSessionChanging, whileInWorkspace } from '../sessions/navigation'
 import type { AppStore, GetStore, SetStore } from '../store'
-import { notePromptSent } from './agent-runs'
+import { forgetPrompt, notePromptAccepted, notePromptSent } from './agent-runs'
 import { composerWorkspaceId } from './composer'
 import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
 import { releaseSendQueue, settleSendQueue } from './queued'
@@ -48,6 +49,8 @@ export async function deliverPrompt(
   releaseSendQueue(set, get)
   void addTypedTags(get(), prompt.message)
   const { isStreaming, addMessage } = get()
+  // A stopped agent need not have told the end of its turn.
+  if (!isStreaming) completeTurn(set, get)
   addMessage({
     id: generateId(),
     role: 'user',
@@ -122,7 +125,9 @@ async function startTurn(
       endTurnWithoutAgent(set, get, refusal.reason)
     } else if (promptRanWithoutAgent(reply)) {
       endTurnWithoutAgent(set, get)
-    } else if (!hasAgentRun() && !reportsPromptOutcome(vellEngine)) {
+    } else if (!hasAgentRun()) {
+      notePromptAccepted()
+      if (reportsPromptOutcome(vellEngine)) return
       // The prompt has arrived; an agent that ends meanwhile is told of elsewhere.
       const state = await window.vellDesktop.session.getState().catch(() => null)
       if (isTarget() && !hasAgentRun() && reportsNoAgentRun(state)) endTurnWithoutAgent(set, get)
@@ -149,6 +154,7 @@ function reportFailure(
 /** Closes a turn that the agent never ran: it refused the prompt, or a command answered it. */
 export function endTurnWithoutAgent(set: SetStore, get: GetStore, refusal?: string): void {
   if (refusal !== undefined && get().isStreaming) addNotice(get, refusalText(refusal))
+  forgetPrompt()
   set(idleTurnState())
   void get().refreshSessionState()
   settleSendQueue(set, get, refusal !== undefined)

@@ -3,12 +3,16 @@ import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
 import { noteRuntimeWork } from '../chat/turn-activity'
+import { acceptedPromptAwaitsRun } from '../prompts/agent-runs'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
 import type { GetStore, SetStore } from '../store'
 import { enqueueAttachBackfill } from './history'
 import { historyLoadingRuntime } from './history-loads'
 import { arriveAtSession, isBetweenSessions, isLeftRuntime } from './navigation'
 import { agentOfRuntime, isWorking, withoutRuntime } from './runtime-state'
+
+/** The session that the chat showed when its agent last ended. */
+let endedFile: string | null = null
 
 /** Takes a record that main pushed; the chat follows the one of its session. */
 export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRuntimeInfo): void {
@@ -44,13 +48,17 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
 
   if (runtime.workspaceId === get().activeWorkspace?.id) {
     const { isStreaming, reattachedMidTurn, sessionLoading } = get()
+    if (isStopped) endedFile = get().sessionState?.sessionFile ?? null
+    else if (isWorking(runtime)) endedFile = null
+
     if (isStopped) {
       if (isStreaming) {
         completeTurn(set, get)
         set({ isStreaming: false, reattachedMidTurn: false })
       }
       // An agent that is told to stop has no activity.
-      if (runtime.activity === 'failed' && known && isWorking(known)) {
+      const hasEnded = runtime.activity === 'failed' && known && known.activity !== 'failed'
+      if (hasEnded && (isWorking(known) || acceptedPromptAwaitsRun())) {
         const detail = runtime.error || t('errors.vell.processExited')
         addNotice(get, t('store.messages.error', { detail }))
         holdSendQueue(set, get)
@@ -67,7 +75,9 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
 
   const { sessionPath } = runtime
   const hasNewFile = sessionPath !== null && sessionPath !== get().sessionState?.sessionFile
-  if (status === 'running' && hasNewFile && historyLoadingRuntime() !== runtimeId) {
-    void get().reloadActiveSession({ refreshList: false })
-  }
+  if (status !== 'running' || !hasNewFile || historyLoadingRuntime() === runtimeId) return
+  // Had the agent written its session before it ended, the next one would have gone on with it.
+  const isOnlyInChat = endedFile !== null && endedFile === get().sessionState?.sessionFile
+  if (isOnlyInChat) void get().refreshSessionState()
+  else void get().reloadActiveSession({ refreshList: false })
 }

@@ -1,6 +1,8 @@
 import { pathsEqual } from '../../../shared/paths'
 import type { AgentSessionState } from '../../../shared/types/agent'
 import type { SessionListEntry } from '../../../shared/types/sessions'
+import { isRecord } from '../../../shared/values'
+import { readSessionState } from '../agent/reported'
 import { createStaleGuard } from '../stale-guard'
 import type { Slice } from '../store'
 import { workspaceOn } from '../workspaces/workspaces'
@@ -62,8 +64,8 @@ export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
     const isShown = whileShown(get)
     try {
       const reply = await window.vellDesktop.session.getState()
-      if (!isLatest() || !isShown() || !reply?.success || !reply.data) return
-      set({ sessionState: reply.data as SessionState })
+      if (!isLatest() || !isShown() || !reply?.success || !isRecord(reply.data)) return
+      set({ sessionState: readSessionState(reply.data) })
       void get().refreshSubagentTasks()
     } catch {
       // The state known before stays shown.

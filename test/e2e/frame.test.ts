@@ -131,6 +131,11 @@ test('a draft and the place in a conversation outlast a visit to another view', 
   expect(await composer(page).inputValue()).toBe('a draft')
   expect(await scroller.evaluate(({ scrollTop }) => scrollTop)).toBe(150)
 
+  // No key reaches the chat behind a dialog, where Escape would not close it.
+  for (const key of ['Control+Shift+P', 'Control+f', 'Tab', 'Tab']) await keyboard.press(key)
+  await keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+
   // A button that goes with its own press leaves the keys to the draft.
   for (const name of ['Close sidebar', 'Show sidebar', 'Close session tab']) {
     await page.getByRole('button', { name }).first().click()

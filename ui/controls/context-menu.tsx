@@ -89,7 +89,7 @@ function Menu({ x, y, items, hide }: ShownMenu & { hide: () => void }) {
   const menu = useRef<HTMLDivElement>(null)
 
   useEffect(() => {
-    menu.current?.querySelector('button')?.focus()
+    menu.current?.querySelector<HTMLElement>('button:enabled')?.focus()
   }, [])
 
   useEffect(() => {

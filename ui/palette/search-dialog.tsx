@@ -1,7 +1,7 @@
 import './search-dialog.css'
 import { Search } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
-import { useModalFocus } from '../controls/modal-focus'
+import { keepTabInside, useModalFocus } from '../controls/modal-focus'
 
 /** A field over any view and what it finds; the focus stays in the field. */
 export function SearchDialog({
@@ -51,7 +51,10 @@ export function SearchDialog({
         aria-modal="true"
         aria-label={label}
         tabIndex={-1}
-        onKeyDown={onKeyDown}
+        onKeyDown={(event) => {
+          onKeyDown(event)
+          keepTabInside(event)
+        }}
       >
         <div className="palette-field">
           <Search />

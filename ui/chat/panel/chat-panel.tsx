@@ -1,5 +1,6 @@
 import './panel.css'
 import { useEffect, useState } from 'react'
+import { topLayer } from '../../controls/modal-focus'
 import { useAppStore } from '../../store'
 import { newSessionViewWorkspaceId } from '../../store/agent/process'
 import { inBackground } from '../../store/failures'
@@ -52,6 +53,8 @@ function useSearchKeys(isVisible: boolean): SearchState {
       if (event.defaultPrevented || event.altKey || event.key.toLowerCase() !== 'f') return
       if (!event.ctrlKey && !event.metaKey) return
       event.preventDefault()
+      // The dialog in front keeps the focus.
+      if (topLayer()) return
       if (event.shiftKey) {
         if (CHAT_PANES.fileSearch) useAppStore.getState().toggleFileSearch()
         return

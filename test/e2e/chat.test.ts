@@ -202,13 +202,21 @@ test('tool calls stand apart while the turn runs, then fold under what they did'
   await page.getByRole('button', { name: /^Edited a\.ts\s*\+1 -1/ }).waitFor()
   await page.getByText('- one').waitFor()
   expect(await group.count()).toBe(0)
+  const result = page.getByRole('button', { name: 'const a = 1' })
+  const spaceBeforeResult = async () => {
+    const { y, height } = (await read.boundingBox())!
+    return (await result.boundingBox())!.y - (y + height)
+  }
+  // Both read as one box, with a line in between.
+  await eventually(async () => expect(await spaceBeforeResult()).toBeCloseTo(1, 0))
 
   writeFileSync(join(home, 'go on'), '')
   await group.waitFor()
   expect(await read.count()).toBe(0)
   expect(await page.getByText('suggest_next_steps').count()).toBe(0)
   await group.click()
-  await page.getByRole('button', { name: 'const a = 1' }).click()
+  expect(await spaceBeforeResult()).toBeCloseTo(1, 0)
+  await result.click()
   await page.getByText('const b = 2').waitFor()
   const line = (await page.getByText('const a = 1').boundingBox())!
   await page.mouse.move(line.x + 2, line.y + 8)

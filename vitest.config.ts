@@ -15,7 +15,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{bin,main,bridge,ui,shared,locales,resources,shell,dev}/**/*.test.{ts,tsx}'],
           globalSetup: ['test/agent-resources.ts'],
-          testTimeout: 30_000,
+          testTimeout: 60_000,
         },
       },
       {

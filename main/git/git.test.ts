@@ -92,9 +92,9 @@ test('a worktree is made, kept while it holds changes, and removed', async () =>
 
 test('submodules of one project are repositories of their own', async () => {
   const project = repo('project', { a: 'a' })
+  const source = repo('source', { a: 'a' })
   const roots = []
   for (const name of ['one', 'two']) {
-    const source = repo(name, { a: 'a' })
     git(project, '-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', source, name)
     const dir = join(project, name)
     const { repoRoot } = await inspectGitRepository(dir)

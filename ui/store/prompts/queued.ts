@@ -59,13 +59,17 @@ export function withoutWorkspaceQueue(queues: SendQueues, workspaceId: string): 
   return rest
 }
 
-/** Prompts queued before their session had a file learn which one it got. */
+/**
+ * Prompts queued before their session had a file learn which one it got. An agent that starts anew
+ * before anything was written takes another file than it had named.
+ */
 export function withSessionFile(
   queues: SendQueues,
   { workspaceId, runtimeId, sessionPath }: SessionRuntimeInfo,
 ): SendQueues {
-  const awaitsFile = ({ session }: QueuedPrompt) =>
-    session.runtimeId === runtimeId && session.file === null
+  const awaitsFile = ({ session, awaitsSession }: QueuedPrompt) =>
+    session.runtimeId === runtimeId &&
+    (session.file === null || (awaitsSession && session.file !== sessionPath))
   const queue = queues[workspaceId]
   if (!sessionPath || !queue?.some(awaitsFile)) return queues
   return {

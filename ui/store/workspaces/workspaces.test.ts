@@ -58,12 +58,13 @@ describe('activating a workspace', () => {
   })
 })
 
-test('a removed workspace leaves no draft and no queue, and the next one is shown', async () => {
+test('a removed workspace leaves no draft, queue or agent, and the next one is shown', async () => {
   const { get, set, bridge } = await openStore({
     'workspace:remove': () => ({ preservedWorktreePaths: ['/kept'] }),
     'session:resume-target': () => sessionFile('b'),
   })
   set({ workspaces: [WORKSPACE, OTHER], heldSendQueues: ['w1'] })
+  get().handleSessionRuntime(runtime('a'))
   get().saveComposerDraft('w1', { text: 'draft', attachments: [] })
   get().queuePrompt('w1', 'queued', [])
   bridge.answers['workspace:list'] = () => [OTHER]
@@ -79,6 +80,7 @@ test('a removed workspace leaves no draft and no queue, and the next one is show
     heldSendQueues: [],
     activeSessionRuntimeId: 'b',
   })
+  expect(get().sessionRuntimes).not.toHaveProperty('a')
   await eventually(() => expect(get().messages).toHaveLength(2))
   expect(get().messages.at(-1)?.content).toContain('/kept')
 })

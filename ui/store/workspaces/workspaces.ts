@@ -174,7 +174,12 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         void get().followRemovedWorkspace(workspaceId)
         await get().loadWorkspaces()
         get().saveComposerDraft(workspaceId, EMPTY_COMPOSER_DRAFT)
-        set(({ sendQueues, heldSendQueues }) => ({
+        set(({ sessionRuntimes, sendQueues, heldSendQueues }) => ({
+          sessionRuntimes: Object.fromEntries(
+            Object.entries(sessionRuntimes).filter(
+              ([, runtime]) => runtime.workspaceId !== workspaceId,
+            ),
+          ),
           sendQueues: withoutWorkspaceQueue(sendQueues, workspaceId),
           heldSendQueues: withoutHeld(heldSendQueues, workspaceId),
         }))

@@ -250,8 +250,8 @@ test('whoever reads further up stays there, and finds the place again in every s
   await readUpTo(page, 'Old 12')
   const before = await placeOf(page, 'Old 12')
   writeFileSync(join(home, 'go on'), '')
-  await page.getByText(/^New 39\./).waitFor({ state: 'attached' })
-  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  // The answer gets its buttons once it is drawn as a message, a frame after the turn has ended.
+  await page.locator('.chat-bubble-assistant').getByRole('button', { name: 'Export' }).waitFor()
   expect(Math.abs((await placeOf(page, 'Old 12')) - before)).toBeLessThanOrEqual(2)
 
   await keys.press('Control+N')

@@ -3,6 +3,7 @@ import { memo, useLayoutEffect, useRef, useState } from 'react'
 import { useShowThinking } from '../bubbles/bubble-settings'
 import { MessageBubble } from '../bubbles/message-bubble'
 import type { ChatRenderItem } from '../model/group-messages'
+import { joinClass } from '../model/hanging-results'
 import { repeatsModel } from '../model/model-heads'
 import { ToolGroupBubble } from '../tools/tool-group-bubble'
 import { estimateHeight } from './estimate-height'
@@ -33,11 +34,15 @@ export const ChatRows = memo(function ChatRows({
       key={item.kind === 'message' ? item.message.id : item.id}
       item={item}
       hideModelHeader={isRepeated[index]!}
+      joined={joinClass(messageOf(items[index - 1]), messageOf(item), messageOf(items[index + 1]))}
       isDrawnAtOnce={index >= items.length - FIRST_ROWS || isNear(index)}
       onRetry={onRetry}
     />
   ))
 })
+
+const messageOf = (item: ChatRenderItem | undefined) =>
+  item?.kind === 'message' ? item.message : undefined
 
 const holds = (item: ChatRenderItem, messageId: string) =>
   item.kind === 'message' && item.message.id === messageId
@@ -46,11 +51,13 @@ const ChatRow = memo(
   function ChatRow({
     item,
     hideModelHeader,
+    joined,
     isDrawnAtOnce,
     onRetry,
   }: {
     item: ChatRenderItem
     hideModelHeader: boolean
+    joined: string
     isDrawnAtOnce: boolean
     onRetry: (messageId: string) => void
   }) {
@@ -66,7 +73,7 @@ const ChatRow = memo(
     return (
       <div
         ref={row}
-        className="chat-row"
+        className={`chat-row${joined}`}
         style={isFilled ? { containIntrinsicHeight: `auto ${height}px` } : { height }}
       >
         {isFilled &&
@@ -91,5 +98,6 @@ const ChatRow = memo(
   (before, after) =>
     before.item === after.item &&
     before.hideModelHeader === after.hideModelHeader &&
+    before.joined === after.joined &&
     before.onRetry === after.onRetry,
 )

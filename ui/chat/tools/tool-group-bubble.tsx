@@ -6,6 +6,7 @@ import { ModelHeader } from '../bubbles/model-header'
 import { StoppedNotice } from '../bubbles/system-message'
 import { WithAvatar } from '../bubbles/with-avatar'
 import { CopyButton } from '../copy-button'
+import { joinClass } from '../model/hanging-results'
 import { sharedModel } from '../model/model-heads'
 import type { PreparedMessage } from '../model/prepare-messages'
 import { groupCopyText } from './copy-text'
@@ -48,13 +49,17 @@ function ToolGroupBubbleImpl({ title, messages, onRetry, hideModelHeader }: Tool
       </WithAvatar>
       {isExpanded && (
         <div className="chat-group-members">
-          {messages.map((message) => (
-            <MessageBubble
+          {messages.map((message, index) => (
+            <div
               key={message.id}
-              message={message}
-              onRetry={onRetry}
-              hideModelHeader={shared !== undefined}
-            />
+              className={joinClass(messages[index - 1], message, messages[index + 1]).trim()}
+            >
+              <MessageBubble
+                message={message}
+                onRetry={onRetry}
+                hideModelHeader={shared !== undefined}
+              />
+            </div>
           ))}
         </div>
       )}

@@ -5,7 +5,7 @@ import { buildIfChanged } from '../fresh-build'
 import { createHome, launch } from '../launch'
 import { ROOT } from '../root'
 import { watchPage } from './support/chat-watch'
-import { atMost, type Figure, toKnow } from './support/figures'
+import { atMost, type Figure, median, toKnow } from './support/figures'
 import { watchStore } from './support/store-watch'
 
 const TURNS = 286
@@ -146,26 +146,29 @@ export default async function measureChat(): Promise<Figure[]> {
     let words = 0
     for (; await isStreaming(page); words++) await page.keyboard.type(WORD, { delay: 60 })
     const seen = await page.evaluate(() => window.chatWatch.read())
+    // Other work on the machine comes and goes: what typing costs by itself is asked again.
+    await page.evaluate(() => window.chatWatch.start())
+    for (let word = 0; word < WORDS_AT_REST; word++) await page.keyboard.type(WORD, { delay: 60 })
+    const afterwards = await page.evaluate(() => window.chatWatch.read())
     const kept = await page.evaluate(() => window.storeWatch.read())
     const committed = inDeltas(kept.answer)
     const misplaced = inDeltas(ANSWER).filter((delta, index) => delta !== committed[index])
 
     const slowShare = ({ keyDelays }: { keyDelays: number[] }, typed: number) =>
       keyDelays.filter((delay) => delay > 50).length / (typed * WORD.length)
-    const slowAtRest = slowShare(atRest, WORDS_AT_REST)
+    const slowAtRest = (slowShare(atRest, WORDS_AT_REST) + slowShare(afterwards, WORDS_AT_REST)) / 2
     const { length } = seen.frames
     const tenth = Math.floor(length / 10)
-    const cost = (frames: number[]) => frames.reduce((sum, ms) => sum + ms, 0) / frames.length
     return [
       toKnow('rows above the running answer', rows),
       atMost('committed bubbles drawn again while it streams', seen.redrawnBubbles, 0),
       atMost('drawings of the running answer a frame', seen.liveDrawings / length, 1),
       atMost(
         'cost of a frame in the last tenth of the answer over the first',
-        cost(seen.frames.slice(-tenth)) / cost(seen.frames.slice(0, tenth)),
+        median(seen.frames.slice(-tenth)) / median(seen.frames.slice(0, tenth)),
         1.5,
       ),
-      toKnow('ms of script in a frame', cost(seen.frames)),
+      toKnow('ms of script in a frame', median(seen.frames)),
       toKnow('share of key presses that show after more than 50 ms at rest', slowAtRest),
       atMost(
         'the same share while it streams, beyond that',

@@ -26,7 +26,7 @@ function connect(onEvent: () => void): LineReader {
   return new LineReader({ onLine: (line) => protocol.handleLine(line), onOverlongLine: fail })
 }
 
-/** Reads so many deltas, cut as a pipe cuts them; answers time and the most text ever held. */
+/** Reads so many deltas, cut as a pipe cuts them; answers processor time and the most text ever held. */
 function streamDeltas(count: number): { ms: number; held: number } {
   const delta = (index: number) =>
     `{"type":"message_update","assistantMessageEvent":{"type":"text_delta","delta":"слово ${index} "}}\n`
@@ -34,12 +34,13 @@ function streamDeltas(count: number): { ms: number; held: number } {
   let events = 0
   let held = 0
   const reader = connect(() => events++)
-  const start = performance.now()
+  const before = process.cpuUsage()
   for (let at = 0; at < bytes.length; at += PIPE_BYTES) {
     reader.push(bytes.subarray(at, at + PIPE_BYTES))
     held = Math.max(held, reader.bufferedLength)
   }
-  const ms = performance.now() - start
+  const { user, system } = process.cpuUsage(before)
+  const ms = (user + system) / 1000
   if (events !== count) throw new Error(`${events} of ${count} deltas arrived`)
   return { ms, held }
 }

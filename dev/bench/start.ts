@@ -6,7 +6,7 @@ import { launchChromium } from '../../shell/chromium'
 import { buildIfChanged } from '../fresh-build'
 import { createHome, launch } from '../launch'
 import { ROOT } from '../root'
-import { atMost, type Figure, toKnow } from './support/figures'
+import { atMost, type Figure, median, toKnow } from './support/figures'
 
 /** What an empty window costs on this machine. */
 async function openEmptyWindow(): Promise<number> {
@@ -57,15 +57,18 @@ export default async function measureStart(): Promise<Figure[]> {
   const home = createHome()
   try {
     await openApplication(home)
-    const empty = []
     const full = []
-    for (let round = 0; round < 4; round++) {
-      empty.push(await openEmptyWindow())
-      full.push(await openApplication(home))
+    // Each against the empty window right before it, when the machine was as busy.
+    const ratios = []
+    for (let round = 0; round < 5; round++) {
+      const emptyMs = await openEmptyWindow()
+      const fullMs = await openApplication(home)
+      full.push(fullMs)
+      ratios.push(fullMs / emptyMs)
     }
     return [
       toKnow('ms until the page has painted', Math.min(...full)),
-      atMost('of them over an empty window', Math.min(...full) / Math.min(...empty), 5),
+      atMost('of them over an empty window', median(ratios), 5),
     ]
   } finally {
     rmSync(home, { recursive: true, force: true, maxRetries: 5 })

@@ -17,3 +17,7 @@ export const atMost = (name: string, value: number, bound: number): Figure => ({
 })
 
 export const toKnow = (name: string, value: number): Figure => ({ name, value, ok: true })
+
+/** Unlike a mean it ignores the few that waited for other work on the machine. */
+export const median = (values: number[]): number =>
+  [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN

@@ -132,7 +132,8 @@ const HANDLERS = new Map<string, Handler>(
     agent_start: (set, get) => {
       noteAgentRun()
       noteTurnFailure(false)
-      set({ isStreaming: true, reattachedMidTurn: false })
+      // A chat that lacks its history still gets it when the turns are over.
+      set({ isStreaming: true })
       addEntry(get, {
         type: 'system',
         kind: 'agent-run',

@@ -129,9 +129,10 @@ describe('history', () => {
     })
   })
 
-  test('a prompt sent while it loads is not lost', async () => {
-    const [late, answer] = held(reply({ messages: [assistant('old')] }))
-    const { get, contents } = await openStore({
+  test('a prompt sent while it loads is not lost, and the rest comes once it is answered', async () => {
+    const history = reply({ messages: [assistant('old')] })
+    const [late, answer] = held(history)
+    const { get, contents, emit, bridge } = await openStore({
       'session:get-messages': late,
     })
     const loaded = get().reloadActiveSession()
@@ -140,6 +141,9 @@ describe('history', () => {
     await loaded
     expect(contents()).toEqual(['user: new'])
     expect(get()).toMatchObject({ sessionLoading: false, reattachedMidTurn: true })
+    bridge.answers['session:get-messages'] = () => history
+    emit({ type: 'agent_start' }, { type: 'agent_end' })
+    await eventually(() => expect(contents()).toEqual(['assistant: old']))
   })
 })
 

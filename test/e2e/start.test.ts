@@ -23,10 +23,8 @@ test.each(['SIGTERM', 'SIGKILL'] as const)(
     npm.stdout.setEncoding('utf8').on('data', (text: string) => {
       output += text
     })
-    await eventually(() => {
-      expect(output).toContain('Vell-Corvane runs')
-      expect(output).toContain('Vell binary resolution')
-    })
+    await eventually(() => expect(output).toContain('Vell-Corvane runs'))
+    await eventually(() => expect(output).toContain('Vell binary resolution'))
     const started = processesOf(home)
     expect(started.length).toBeGreaterThan(4)
     npm.kill(signal)

@@ -19,6 +19,7 @@ test.each(['SIGTERM', 'SIGKILL'] as const)(
       env: { ...env, HOME: home, VELL_DESKTOP_USER_DATA_DIR: join(home, 'data') },
       stdio: ['ignore', 'pipe', 'inherit'],
     })
+    onTestFinished(() => void npm.kill())
     let output = ''
     npm.stdout.setEncoding('utf8').on('data', (text: string) => {
       output += text

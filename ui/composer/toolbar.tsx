@@ -1,9 +1,9 @@
 import { CornerDownLeft, Paperclip, Search, Square, StickyNote } from 'lucide-react'
+import { messageOf } from '../../shared/values'
 import { IconButton } from '../controls/icon-button'
 import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
-import { formatIpcError } from '../store/failures'
 import { pickedFile, SUPPORTED_IMAGE_EXTENSIONS } from './attachments/sources'
 import { ModelSelector } from './pickers/model-selector'
 import { ComposerPermissionMenu } from './pickers/permission-menu'
@@ -44,7 +44,7 @@ export function ComposerToolbar({
       })
       if (paths.length > 0) await attachFiles(paths.map(pickedFile))
     } catch (error) {
-      setAttachmentError(formatIpcError(error) || t('chat.attach.attachFailed'))
+      setAttachmentError(messageOf(error) || t('chat.attach.attachFailed'))
     }
   }
 

@@ -6,7 +6,7 @@ import type {
   VellStatus,
 } from '../../../shared/types/agent'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
-import { formatIpcError } from '../failures'
+import { messageOf } from '../../../shared/values'
 import { shownSession } from '../sessions/identity'
 import { requestedSession, whileInWorkspace } from '../sessions/navigation'
 import { requestSwitch } from '../sessions/switch'
@@ -36,7 +36,7 @@ let pendingOpen: Promise<boolean> | null = null
 
 export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
   const fail = (error: unknown) =>
-    set({ vellStatus: 'error', vellStartupPhase: null, vellError: formatIpcError(error) })
+    set({ vellStatus: 'error', vellStartupPhase: null, vellError: messageOf(error) })
 
   const refreshSession = async (isCurrent: () => boolean) => {
     const { refreshSessionState, refreshSessionStats, refreshSessionList } = get()

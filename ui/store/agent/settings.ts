@@ -1,8 +1,8 @@
 import type { PermissionMode } from '../../../shared/types/permissions'
-import { isRecord } from '../../../shared/values'
+import { isRecord, messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
-import { expectSuccess, formatIpcError } from '../failures'
+import { expectSuccess } from '../failures'
 import { whileInWorkspace } from '../sessions/navigation'
 import type { Slice } from '../store'
 import { type ReportedModel, readModel } from './reported'
@@ -47,7 +47,7 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
         }
         expectSuccess(await window.vellDesktop.model.set(provider, modelId))
       } catch (error) {
-        addNotice(get, t('store.messages.modelError', { detail: formatIpcError(error) }))
+        addNotice(get, t('store.messages.modelError', { detail: messageOf(error) }))
         return
       }
       try {

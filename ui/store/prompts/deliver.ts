@@ -6,12 +6,13 @@ import {
   reportsNoAgentRun,
   reportsPromptOutcome,
 } from '../../../shared/prompt-outcome'
+import { messageOf } from '../../../shared/values'
 import { type ComposedPrompt, draftOfPrompt } from '../../composer/compose-prompt'
 import { t } from '../../i18n'
 import { sessionIdOfFile } from '../../sessions/session-id'
 import { addNotice, idleTurnState } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
-import { expectSuccess, formatIpcError } from '../failures'
+import { expectSuccess } from '../failures'
 import { generateId } from '../ids'
 import { shownSession } from '../sessions/identity'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../sessions/list'
@@ -98,7 +99,7 @@ async function steer(
     expectSuccess(await whileSteering(prompt.message, reply))
   } catch (error) {
     consumeLocalEcho(prompt.message)
-    reportFailure(get, prompt, workspaceId, isTarget, formatIpcError(error))
+    reportFailure(get, prompt, workspaceId, isTarget, messageOf(error))
   }
 }
 
@@ -134,7 +135,7 @@ async function startTurn(
     }
   } catch (error) {
     consumeLocalEcho(text)
-    reportFailure(get, prompt, workspaceId, isTarget, formatIpcError(error))
+    reportFailure(get, prompt, workspaceId, isTarget, messageOf(error))
     if (isTarget()) set({ isStreaming: false })
   }
 }

@@ -1,7 +1,8 @@
+import { messageOf } from '../../../shared/values'
 import { draftOfPrompt, type SendPromptOptions } from '../../composer/compose-prompt'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
-import { expectSuccess, formatIpcError } from '../failures'
+import { expectSuccess } from '../failures'
 import { whileShown } from '../sessions/navigation'
 import type { Slice } from '../store'
 import { composerWorkspaceId } from './composer'
@@ -30,7 +31,7 @@ export const createPromptsSlice: Slice<PromptsSlice> = (set, get) => ({
       expectSuccess(await window.vellDesktop.commands.steer(message))
     } catch (error) {
       consumeLocalEcho(message)
-      addNotice(get, t('store.messages.steerError', { detail: formatIpcError(error) }))
+      addNotice(get, t('store.messages.steerError', { detail: messageOf(error) }))
     }
   },
   sendFollowUp: async (message) => {
@@ -39,7 +40,7 @@ export const createPromptsSlice: Slice<PromptsSlice> = (set, get) => ({
       expectSuccess(await window.vellDesktop.commands.followUp(message))
     } catch (error) {
       consumeLocalEcho(message)
-      addNotice(get, t('store.messages.followUpError', { detail: formatIpcError(error) }))
+      addNotice(get, t('store.messages.followUpError', { detail: messageOf(error) }))
     }
   },
   abort: async () => {

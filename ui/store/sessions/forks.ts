@@ -1,12 +1,12 @@
 import { sessionPreview, truncateTitle } from '../../../shared/session-preview'
 import type { ForkPoint } from '../../../shared/types/sessions'
+import { messageOf } from '../../../shared/values'
 import type { ChatMessage } from '../../chat/types'
 import { draftOfPrompt } from '../../composer/compose-prompt'
 import { t } from '../../i18n'
 import { forkPointForUserMessage, normalizeForkMessages } from '../../sessions/fork-points'
 import { buildLineageTree, type SessionLineageNode } from '../../sessions/lineage'
 import { addNotice } from '../chat/messages'
-import { formatIpcError } from '../failures'
 import { composerWorkspaceId } from '../prompts/composer'
 import type { GetStore, Slice } from '../store'
 import { whileUserStays } from './navigation'
@@ -131,7 +131,7 @@ async function forkBefore(
     return true
   } catch (error) {
     if (isStaying()) {
-      addNotice(get, t('store.messages.editResendError', { detail: formatIpcError(error) }))
+      addNotice(get, t('store.messages.editResendError', { detail: messageOf(error) }))
     }
     return false
   }

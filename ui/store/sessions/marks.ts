@@ -6,9 +6,9 @@ import type {
   SessionListEntry,
   SessionTagMap,
 } from '../../../shared/types/sessions'
+import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
-import { formatIpcError } from '../failures'
 import type { Slice } from '../store'
 import { shownSession } from './identity'
 import { whileShownCloses, whileUserStays } from './navigation'
@@ -108,14 +108,14 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
       try {
         set({ archivedSessions: await window.vellDesktop.session.archive(sessionId) })
       } catch (error) {
-        addNotice(get, t('store.messages.archiveError', { detail: formatIpcError(error) }))
+        addNotice(get, t('store.messages.archiveError', { detail: messageOf(error) }))
       }
     },
     unarchiveSession: async (sessionId) => {
       try {
         set({ archivedSessions: await window.vellDesktop.session.unarchive(sessionId) })
       } catch (error) {
-        addNotice(get, t('store.messages.unarchiveError', { detail: formatIpcError(error) }))
+        addNotice(get, t('store.messages.unarchiveError', { detail: messageOf(error) }))
       }
     },
     toggleShowArchived: () => set(({ showArchived }) => ({ showArchived: !showArchived })),
@@ -138,7 +138,7 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
         }
         return result
       } catch (error) {
-        const detail = formatIpcError(error)
+        const detail = messageOf(error)
         addNotice(get, t('store.messages.deleteError', { detail }))
         return { ok: false, method: 'unlink', error: detail, replacementSessionPath: null }
       }

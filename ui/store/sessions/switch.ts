@@ -1,6 +1,7 @@
+import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addNotice, idleTurnState } from '../chat/messages'
-import { formatIpcError, inBackground, refusalOf } from '../failures'
+import { inBackground, refusalOf } from '../failures'
 import { returnQueuedFor } from '../prompts/send-queue'
 import { createStaleGuard } from '../stale-guard'
 import type { GetStore, SetStore } from '../store'
@@ -130,6 +131,6 @@ async function showSession(
     if (isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
     scheduleSessionListRefresh(get)
   } catch (error) {
-    if (isCurrent()) fail(t('store.messages.switchSessionError', { detail: formatIpcError(error) }))
+    if (isCurrent()) fail(t('store.messages.switchSessionError', { detail: messageOf(error) }))
   }
 }

@@ -1,8 +1,9 @@
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
+import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { isGlobalWorkflowOpen } from '../agent/workflows'
 import { addNotice, idleTurnState } from '../chat/messages'
-import { formatIpcError, refusalOf } from '../failures'
+import { refusalOf } from '../failures'
 import type { AppStore, GetStore, SetStore, Slice } from '../store'
 import { followRuntime } from './follow-runtime'
 import { resumeLoading } from './history'
@@ -60,7 +61,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
       scheduleSessionListRefresh(get)
     } catch (error) {
       if (!isCurrent()) return
-      addNotice(get, t('store.messages.newSessionError', { detail: formatIpcError(error) }))
+      addNotice(get, t('store.messages.newSessionError', { detail: messageOf(error) }))
       resumeLoading(set, get)
     }
   },
@@ -89,7 +90,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
       if (wasShown && isStaying()) await showNextTab(set, get, closed.replacementSessionPath)
       await get().refreshSessionList()
     } catch (error) {
-      addNotice(get, t('store.messages.closeSessionError', { detail: formatIpcError(error) }))
+      addNotice(get, t('store.messages.closeSessionError', { detail: messageOf(error) }))
     }
   },
   handleSessionRuntime: (runtime) => followRuntime(set, get, runtime),

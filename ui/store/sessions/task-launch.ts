@@ -1,6 +1,6 @@
+import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
-import { formatIpcError } from '../failures'
 import type { GetStore, SetStore } from '../store'
 import { resumeLoading } from './history'
 import { scheduleSessionListRefresh } from './list'
@@ -49,7 +49,7 @@ export async function launchTask(
     return true
   } catch (error) {
     if (isCurrent()) {
-      addNotice(get, t('store.messages.taskLaunchError', { detail: formatIpcError(error) }))
+      addNotice(get, t('store.messages.taskLaunchError', { detail: messageOf(error) }))
       resumeLoading(set, get)
     }
     return false

@@ -4,9 +4,9 @@ import type {
   ModelsFileInfo,
   ModelsReadResult,
 } from '../../../shared/types/extensions'
+import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { mergeModelsConfig, validateModelsConfig } from '../../models/models-config'
-import { formatIpcError } from '../failures'
 import { createStaleGuard } from '../stale-guard'
 import type { AppStore, Slice } from '../store'
 
@@ -53,7 +53,7 @@ export const createModelFilesSlice: Slice<ModelFilesSlice> = (set, get) => ({
       })
     } catch (error) {
       if (!isWanted()) return
-      set({ customModels: null, customModelsError: formatIpcError(error), customModelsFile: null })
+      set({ customModels: null, customModelsError: messageOf(error), customModelsFile: null })
     }
   },
   saveCustomModels: async (edited) => {
@@ -90,7 +90,7 @@ export const createModelFilesSlice: Slice<ModelFilesSlice> = (set, get) => ({
           : { builtinModels: null, builtinModelsError: report.error },
       )
     } catch (error) {
-      settle({ builtinModels: null, builtinModelsError: formatIpcError(error) })
+      settle({ builtinModels: null, builtinModelsError: messageOf(error) })
     }
   },
 })

@@ -5,8 +5,8 @@ import type {
   PackageUpdate,
   SkillInfo,
 } from '../../../shared/types/extensions'
+import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
-import { formatIpcError } from '../failures'
 import { createStaleGuard } from '../stale-guard'
 import type { Slice } from '../store'
 
@@ -52,7 +52,7 @@ export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
           : { type: 'error', message: output || texts.failed },
       })
     } catch (error) {
-      set({ packageNotification: { type: 'error', message: formatIpcError(error) } })
+      set({ packageNotification: { type: 'error', message: messageOf(error) } })
     } finally {
       set({ packageLoading: false })
     }

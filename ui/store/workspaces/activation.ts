@@ -1,7 +1,8 @@
+import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { workspaceHasLiveVell } from '../agent/process'
 import { addNotice, idleTurnState } from '../chat/messages'
-import { formatIpcError, inBackground } from '../failures'
+import { inBackground } from '../failures'
 import { scheduleSessionListRefresh } from '../sessions/list'
 import { arriveAtSession, beginNavigation, whileMainMoves } from '../sessions/navigation'
 import { agentOfRuntime, isWorking } from '../sessions/runtime-state'
@@ -45,7 +46,7 @@ export async function showWorkspace(
     else void get().openLastSession()
     return true
   } catch (error) {
-    addNotice(get, t('store.messages.switchWorkspaceError', { detail: formatIpcError(error) }))
+    addNotice(get, t('store.messages.switchWorkspaceError', { detail: messageOf(error) }))
     return false
   }
 }

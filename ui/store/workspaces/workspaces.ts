@@ -1,10 +1,10 @@
 import { baseName, pathsEqual } from '../../../shared/paths'
 import type { LinkedTaskOptions } from '../../../shared/types/git'
 import type { Workspace } from '../../../shared/types/workspace'
+import { messageOf } from '../../../shared/values'
 import { EMPTY_COMPOSER_DRAFT } from '../../composer/compose-prompt'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
-import { formatIpcError } from '../failures'
 import { withoutHeld, withoutWorkspaceQueue } from '../prompts/queued'
 import type { AppStore, Slice } from '../store'
 import { type ActivationOptions, adoptMainSideActivation, showWorkspace } from './activation'
@@ -66,7 +66,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         addNotice(get, t('store.messages.tabFromLastCommit'))
       }
     } catch (error) {
-      const detail = formatIpcError(error)
+      const detail = messageOf(error)
       addNotice(
         get,
         /not a git repository/i.test(detail)
@@ -103,7 +103,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         await get().loadWorkspaces()
         await adoptMainSideActivation(set, get, previousId)
       } catch (error) {
-        addNotice(get, t('store.messages.createWorkspaceError', { detail: formatIpcError(error) }))
+        addNotice(get, t('store.messages.createWorkspaceError', { detail: messageOf(error) }))
       }
     },
     createWorktreeTab: () => {
@@ -130,7 +130,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         await window.vellDesktop.linkedTask.addRepo(activeWorkspace.id, folder)
         await get().loadWorkspaces()
       } catch (error) {
-        addNotice(get, t('store.messages.addRepositoryError', { detail: formatIpcError(error) }))
+        addNotice(get, t('store.messages.addRepositoryError', { detail: messageOf(error) }))
       }
     },
     openFolderAsWorkspace: async (folder) => {
@@ -156,7 +156,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         set({ currentView: 'chat' })
         return true
       } catch (error) {
-        addNotice(get, t('store.messages.openFolderError', { detail: formatIpcError(error) }))
+        addNotice(get, t('store.messages.openFolderError', { detail: messageOf(error) }))
         return false
       }
     },
@@ -189,7 +189,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
           addNotice(get, t('store.messages.tabClosedWorktreePreserved', { path }))
         }
       } catch (error) {
-        addNotice(get, t('store.messages.removeWorkspaceError', { detail: formatIpcError(error) }))
+        addNotice(get, t('store.messages.removeWorkspaceError', { detail: messageOf(error) }))
       }
     },
     renameWorkspace: async (workspaceId, name) => {
@@ -214,7 +214,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         if (isActive) set({ previewTarget: null, editorDirty: false })
         if (needsRestart) await get().restartVell()
       } catch (error) {
-        addNotice(get, t('store.messages.changeFolderError', { detail: formatIpcError(error) }))
+        addNotice(get, t('store.messages.changeFolderError', { detail: messageOf(error) }))
       }
     },
     reorderProjectTab: (sourceId, targetId, placement) => {

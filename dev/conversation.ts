@@ -8,6 +8,8 @@ const TURN_TIMEOUT_MS = 60_000
  */
 export async function converse(page: Page, prompt: string): Promise<boolean> {
   const [isOver] = await Promise.all([turnEnd(page), say(page, prompt)])
+  // What streamed is drawn anew as a message.
+  if (isOver) await page.locator('.chat-live').waitFor({ state: 'detached' })
   await settled(page)
   return isOver
 }

@@ -5,7 +5,8 @@ import { expect, test } from 'vitest'
 import { type AgentScript, readCommands, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
-import { type App, createProject, openApp } from './app'
+import { createProject, openApp } from './app'
+import { dropFiles } from './drop'
 import { storeSession } from './session-files'
 
 const endless: AgentScript = {
@@ -49,15 +50,6 @@ async function hold({ keyboard }: Page, key: string): Promise<void> {
   await keyboard.down(key)
   await keyboard.down(key)
   await keyboard.up(key)
-}
-
-/** Lets go of files over the conversation, as from the desktop. */
-async function dropFiles({ page }: App, files: string[]): Promise<void> {
-  const devtools = await page.context().newCDPSession(page)
-  const data = { items: [], files, dragOperationsMask: 1 }
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await devtools.send('Input.dispatchDragEvent', { type, x: 700, y: 300, data })
-  }
 }
 
 test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is open, then stops', async () => {
@@ -222,11 +214,11 @@ test('a prompt whose agent does not start comes back', async () => {
 })
 
 test('of three dropped files the one too large is refused, and says why', async () => {
-  const { app, page, home, keys, told } = await openChat()
+  const { page, home, keys, told } = await openChat()
   const files = ['a.txt', 'huge.log', 'c.txt'].map((name) => join(home, name))
   for (const file of files) writeFileSync(file, 'text')
   truncateSync(files[1]!, 25 * 1024 * 1024 + 1)
-  await dropFiles(app, files)
+  await dropFiles(page, files, { x: 700, y: 300 })
   await page.getByRole('alert').getByText('huge.log: Attachment is too large (max 25 MB)').waitFor()
   for (const name of ['a.txt', 'c.txt']) {
     await page.getByRole('button', { name: `Remove: ${name}` }).waitFor()

@@ -1,27 +1,13 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Locator, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { converse } from '../../dev/conversation'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
+import { dropFiles } from './drop'
 
 const composer = (page: Page) => page.getByRole('main').getByRole('textbox')
-
-/** Drags a folder from the desktop. */
-async function drop(page: Page, target: Locator, folder: string): Promise<void> {
-  const { x, y, width, height } = (await target.boundingBox())!
-  const devtools = await page.context().newCDPSession(page)
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await devtools.send('Input.dispatchDragEvent', {
-      type,
-      x: x + width / 2,
-      y: y + height / 2,
-      data: { items: [], files: [folder], dragOperationsMask: 1 },
-    })
-  }
-  await devtools.detach()
-}
 
 /** Opens the application with the chat of a project ready to type into. */
 async function openProject(name = 'first') {
@@ -99,7 +85,7 @@ test('a dropped folder opens as a project, and the palette leads back to a sessi
   await converse(page, 'remember the milk')
 
   // A drag made here hides what it holds from the chat, which would take it for a file.
-  await drop(page, page.getByRole('complementary').first(), second)
+  await dropFiles(page, [second], { x: 100, y: 600 })
   await page.getByText('Starts in second').waitFor()
 
   await composer(page).focus()
@@ -194,9 +180,6 @@ test('a menu cuts what the clipboard takes, and pastes into the field it was ope
 test('Tab reaches all that can be used, and shows where it is', async () => {
   const { page, main, keyboard } = await openProject()
   await converse(page, 'markdown')
-  // What is drawn anew at the end of the turn would lose its marks.
-  const answer = main.locator('.chat-bubble-assistant')
-  await answer.getByRole('button', { name: 'Export', exact: true }).waitFor()
   /** Goes round the page once; answers what Tab passed over or left unmarked. */
   const goRound = async () => {
     await page.evaluate(() => (document.activeElement as HTMLElement).blur())

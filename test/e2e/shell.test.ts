@@ -2,12 +2,12 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { CDPSession } from 'playwright-core'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
 import { gone } from '../processes'
 import { openApp } from './app'
+import { dropFiles } from './drop'
 
 test('a killed application takes its browser along', async () => {
   const app = await openApp()
@@ -78,16 +78,9 @@ test('the page learns the path of a dropped and of a chosen file', async () => {
         })
       }),
   )
-  await drop(devtools, [path, home])
+  await dropFiles(page, [path, home], { x: 300, y: 300 })
   expect(await dropped).toEqual([path, home])
 })
-
-async function drop(devtools: CDPSession, files: string[]): Promise<void> {
-  const data = { items: [], files, dragOperationsMask: 1 }
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await devtools.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data })
-  }
-}
 
 test('files are chosen in a dialog over the page', async () => {
   const app = await openApp()

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createHome } from '../../dev/launch'
 import { ROOT } from '../../dev/root'
 import { eventually } from '../eventually'
@@ -24,11 +24,13 @@ test.each(['SIGTERM', 'SIGKILL'] as const)(
     npm.stdout.setEncoding('utf8').on('data', (text: string) => {
       output += text
     })
-    await eventually(() => expect(output).toContain('Vell-Corvane runs'))
+    // It may have to build first.
+    await vi.waitFor(() => expect(output).toContain('Vell-Corvane runs'), { timeout: 90_000 })
     await eventually(() => expect(output).toContain('Vell binary resolution'))
     const started = processesOf(home)
     expect(started.length).toBeGreaterThan(4)
     npm.kill(signal)
     await Promise.all(started.map((pid) => gone(pid, 20_000)))
   },
+  150_000,
 )

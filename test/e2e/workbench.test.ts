@@ -222,7 +222,7 @@ test('a fork made in the middle of a turn is shown, and a compacted session coun
   await statusBar.getByText('streaming').waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Chat', exact: true }).click()
   await main.getByText('second', { exact: true }).waitFor()
-  expect(await main.getByText('third', { exact: true }).count()).toBe(0)
+  await main.getByText('third', { exact: true }).waitFor({ state: 'detached' })
 })
 
 test('the window opens in its theme, without a flash of another', async () => {

@@ -4,7 +4,7 @@ import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
 import { expectSuccess } from '../failures'
 import { whileShown } from '../sessions/navigation'
-import type { Slice } from '../store'
+import type { GetStore, Slice } from '../store'
 import { composerWorkspaceId } from './composer'
 import { deliverPrompt } from './deliver'
 import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
@@ -25,24 +25,8 @@ export const createPromptsSlice: Slice<PromptsSlice> = (set, get) => ({
     if (await deliverPrompt(set, get, { message, options })) return
     get().returnToComposer(workspaceId, draftOfPrompt({ message, options }))
   },
-  sendSteer: async (message) => {
-    recordLocalEcho(message)
-    try {
-      expectSuccess(await window.vellDesktop.commands.steer(message))
-    } catch (error) {
-      consumeLocalEcho(message)
-      addNotice(get, t('store.messages.steerError', { detail: messageOf(error) }))
-    }
-  },
-  sendFollowUp: async (message) => {
-    recordLocalEcho(message)
-    try {
-      expectSuccess(await window.vellDesktop.commands.followUp(message))
-    } catch (error) {
-      consumeLocalEcho(message)
-      addNotice(get, t('store.messages.followUpError', { detail: messageOf(error) }))
-    }
-  },
+  sendSteer: (message) => sendToTurn(get, message, 'steer', 'store.messages.steerError'),
+  sendFollowUp: (message) => sendToTurn(get, message, 'followUp', 'store.messages.followUpError'),
   abort: async () => {
     // First, so that the end of the stopped turn sends nothing.
     holdSendQueue(set, get)
@@ -57,3 +41,18 @@ export const createPromptsSlice: Slice<PromptsSlice> = (set, get) => ({
     }
   },
 })
+
+async function sendToTurn(
+  get: GetStore,
+  message: string,
+  command: 'steer' | 'followUp',
+  failure: 'store.messages.steerError' | 'store.messages.followUpError',
+): Promise<void> {
+  recordLocalEcho(message)
+  try {
+    expectSuccess(await window.vellDesktop.commands[command](message))
+  } catch (error) {
+    consumeLocalEcho(message)
+    addNotice(get, t(failure, { detail: messageOf(error) }))
+  }
+}

@@ -8,14 +8,9 @@ import type { AppStore, GetStore, SetStore, Slice } from '../store'
 import { followRuntime } from './follow-runtime'
 import { resumeLoading } from './history'
 import { scheduleSessionListRefresh } from './list'
-import {
-  arriveAtSession,
-  beginNavigation,
-  whileMainMoves,
-  whileShownCloses,
-  whileUserStays,
-} from './navigation'
-import { agentOfNewRuntime, isWorking, withoutRuntime } from './runtime-state'
+import { beginNavigation, whileMainMoves, whileShownCloses, whileUserStays } from './navigation'
+import { isWorking, withoutRuntime } from './runtime-state'
+import { showNewSession } from './show-new-session'
 import { switchToReplacement } from './switch'
 import { launchTask, type TaskLaunch } from './task-launch'
 
@@ -47,16 +42,10 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
         resumeLoading(set, get)
         return
       }
-      arriveAtSession()
-      get().clearMessages()
-      set({
-        currentView: 'chat',
-        sessionState: null,
-        sessionStats: null,
+      showNewSession(set, get, runtime, {
         composerFocusRequested: true,
         newSessionStartSuppressed: false,
         sessionLoading: false,
-        ...agentOfNewRuntime(runtime),
       })
       scheduleSessionListRefresh(get)
     } catch (error) {

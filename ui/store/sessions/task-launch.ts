@@ -4,8 +4,8 @@ import { addNotice } from '../chat/messages'
 import type { GetStore, SetStore } from '../store'
 import { resumeLoading } from './history'
 import { scheduleSessionListRefresh } from './list'
-import { arriveAtSession, beginNavigation, whileMainMoves } from './navigation'
-import { agentOfNewRuntime } from './runtime-state'
+import { beginNavigation, whileMainMoves } from './navigation'
+import { showNewSession } from './show-new-session'
 
 const MAX_TAB_LABEL = 60
 
@@ -35,15 +35,7 @@ export async function launchTask(
       window.vellDesktop.session.launchTask({ workspaceId: worktree?.id ?? workspaceId, prompt }),
     )
     if (!isCurrent()) return false
-    arriveAtSession()
-    get().clearMessages()
-    set({
-      currentView: 'chat',
-      sessionState: null,
-      sessionStats: null,
-      sessionLoading: true,
-      ...agentOfNewRuntime(runtime),
-    })
+    showNewSession(set, get, runtime, { sessionLoading: true })
     if (worktree?.isReused) addNotice(get, t('store.messages.reusedWorktree'))
     scheduleSessionListRefresh(get)
     return true

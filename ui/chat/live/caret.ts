@@ -13,7 +13,7 @@ export function placeCaret(text: HTMLElement): () => void {
 }
 
 function lastBlock(element: HTMLElement): HTMLElement | undefined {
-  const children = [...element.children].filter((child) => !child.matches('button'))
-  const last = children.at(-1)
+  let last = element.lastElementChild
+  while (last?.matches('button')) last = last.previousElementSibling
   return last instanceof HTMLElement && last.matches(BLOCKS) ? last : undefined
 }

@@ -1,6 +1,7 @@
 import 'katex/dist/katex.min.css'
 import './markdown.css'
-import { useState } from 'react'
+import type { RootContent } from 'mdast'
+import { memo, useState } from 'react'
 import { useContextMenu } from '../../controls/context-menu'
 import { settingOf } from '../../store/settings/setting'
 import { sharedSelector } from '../../store/shared-selector'
@@ -25,14 +26,37 @@ export function MarkdownRenderer({ content }: { content: string }) {
   )
 }
 
+/** So many blocks stand together, for a long text that grows to be looked through part by part. */
+const BLOCKS_A_PART = 16
+
 function MarkdownText({ content }: { content: string }) {
   const singleDollarMath = useSingleDollarMath()
   const [read] = useState(createReader)
-  return read(content, singleDollarMath).blocks.map((nodes, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added at the end
-    <MarkdownBlock key={index} nodes={nodes} />
+  const { blocks } = read(content, singleDollarMath)
+  return Array.from({ length: Math.ceil(blocks.length / BLOCKS_A_PART) }, (_, index) => (
+    <MarkdownPart
+      // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added at the end
+      key={index}
+      blocks={blocks.slice(index * BLOCKS_A_PART, (index + 1) * BLOCKS_A_PART)}
+    />
   ))
 }
+
+const MarkdownPart = memo(
+  function MarkdownPart({ blocks }: { blocks: RootContent[][] }) {
+    return (
+      <div className="markdown-part">
+        {blocks.map((nodes, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added at the end
+          <MarkdownBlock key={index} nodes={nodes} />
+        ))}
+      </div>
+    )
+  },
+  (before, { blocks }) =>
+    before.blocks.length === blocks.length &&
+    blocks.every((nodes, index) => nodes === before.blocks[index]),
+)
 
 /** What streamed comes back at once as a message, in a view of its own. */
 let lastParsed: MarkdownDocument | undefined

@@ -7,7 +7,6 @@ import {
   detectVellInstallations,
   getVellCli,
   getVellCliForEngine,
-  prepareVellResolution,
   resetVellResolution,
   resolveStartCli,
   setVellExecutableOverride,
@@ -45,65 +44,77 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('a search holds until the settings change, and widens the PATH of later children', () => {
-  expect(getVellCli().failureReason?.kind).toBe('vell-not-found')
+test('a search holds until the settings change, and widens the PATH of later children', async () => {
+  expect((await getVellCli()).failureReason?.kind).toBe('vell-not-found')
   expect(process.env.PATH).toBe(`${join(home, 'bin')}:/from-shell`)
   const vell = program('bin/vell', '')
   setVellExecutableOverride('vell')
-  expect(getVellCli().found).toBe(false)
+  expect((await getVellCli()).found).toBe(false)
   setVellExecutableOverride('vell', 'vell')
-  expect(getVellCli()).toMatchObject({ kind: 'vell', script: vell, failureReason: null })
+  expect(await getVellCli()).toMatchObject({ kind: 'vell', script: vell, failureReason: null })
 })
 
-test('a search prepared in the background asks nobody again', async () => {
+test('whoever asks during a search shares it, and everything else goes on', async () => {
   const asked = join(home, 'asked')
   vi.stubEnv('SHELL', program('slow-shell', `/bin/sleep 0.5; echo >> '${asked}'; exit 1`))
   let ticks = 0
   const ticking = setInterval(() => ticks++, 20)
-  await prepareVellResolution()
+  const answers = await Promise.all([
+    getVellCli(),
+    resolveStartCli({ engine: 'qor' }),
+    detectVellInstallations(),
+  ])
   clearInterval(ticking)
   expect(ticks).toBeGreaterThan(1)
-  expect(getVellCli().found).toBe(false)
+  expect(answers).toMatchObject([{ found: false }, { found: false }, []])
   expect(readFileSync(asked, 'utf8')).toBe('\n')
 })
 
-test('a start finds an agent that was removed, moved or installed since the last search', () => {
+test('a search that the settings overtake answers with what they say now', async () => {
+  const own = program('own/vell', '')
+  program('bin/vell', '')
+  const asked = getVellCli()
+  setVellExecutableOverride(own)
+  expect((await asked).script).toBe(own)
+})
+
+test('a start finds an agent that was removed, moved or installed since the last search', async () => {
   const configured = program('own/vell', '')
   setVellExecutableOverride(configured)
-  expect(resolveStartCli({}).script).toBe(configured)
+  expect((await resolveStartCli({})).script).toBe(configured)
   rmSync(configured)
-  expect(resolveStartCli({}).failureReason?.kind).toBe('vell-not-found')
+  expect((await resolveStartCli({})).failureReason?.kind).toBe('vell-not-found')
 
   const installed = program('bin/vell', '')
   const later = Date.now() + 60_000
   vi.spyOn(Date, 'now').mockReturnValue(later)
-  expect(resolveStartCli({}).script).toBe(installed)
+  expect((await resolveStartCli({})).script).toBe(installed)
   program('own/vell', '')
-  expect(resolveStartCli({}).script).toBe(configured)
+  expect((await resolveStartCli({})).script).toBe(configured)
 })
 
-test('a session of an engine that is not installed starts the configured one', () => {
+test('a session of an engine that is not installed starts the configured one', async () => {
   const vell = program('bin/vell', '')
   const warn = vi.spyOn(appLog, 'warn').mockImplementation(() => {})
-  expect(resolveStartCli({ engine: 'qor' }).script).toBe(vell)
+  expect((await resolveStartCli({ engine: 'qor' })).script).toBe(vell)
   expect(warn.mock.calls[0]?.[1]).toBe(
     'Session engine qor is not installed; starting the configured engine instead',
   )
   const qor = program('bin/qor', '')
-  expect(resolveStartCli({ engine: 'qor' })).toMatchObject({ kind: 'qor', script: qor })
-  expect(getVellCliForEngine('vell').script).toBe(vell)
+  expect(await resolveStartCli({ engine: 'qor' })).toMatchObject({ kind: 'qor', script: qor })
+  expect((await getVellCliForEngine('vell')).script).toBe(vell)
 })
 
-test('installed agents are listed once each, and the list is the caller’s own', () => {
+test('installed agents are listed once each, and the list is the caller’s own', async () => {
   const vell = program('bin/vell', '')
   const qor = program('bin/qor', '')
-  const rows = detectVellInstallations()
+  const rows = await detectVellInstallations()
   expect(rows).toEqual([
     { kind: 'vell', path: vell, source: 'path' },
     { kind: 'qor', path: qor, source: 'qor' },
   ])
   rows.pop()
-  expect(detectVellInstallations()).toHaveLength(2)
+  expect(await detectVellInstallations()).toHaveLength(2)
 })
 
 test('one run answers what the agent printed, or why it failed', async () => {
@@ -136,8 +147,8 @@ test('the version is asked once while the agent stays the same', async () => {
   program('bin/vell', '')
   let asked = 0
   const read = createAgentInstallInfoReader({
-    resolve: () => {
-      const cli = getVellCli()
+    resolve: async () => {
+      const cli = await getVellCli()
       return { cli, resolution: { ...cli, source: 'path', rejectedOverride: null, pathEnv: '' } }
     },
     probeVersion: async () => ({ success: true, output: `\n1.4.${++asked} (build 7)\nmore` }),

@@ -1,4 +1,3 @@
-import { existsSync, statSync } from 'node:fs'
 import { type Translate, t } from '../../shared/i18n'
 import type { AgentEngineKind, VellInstallation } from '../../shared/types/agent'
 import { appLog } from '../base/app-log'
@@ -10,7 +9,7 @@ import {
   type VellResolution,
 } from './executable'
 import { appRuntimeNode, findNode } from './node-runtime'
-import { askAhead, homeOf, RESOLUTION_DEPS, type ResolutionProbes } from './probes'
+import { homeOf, isUsableFile, RESOLUTION_DEPS } from './probes'
 import { describeResolution } from './resolution-report'
 
 export type VellStartFailure =
@@ -33,23 +32,27 @@ export interface VellCli {
 }
 
 const INSTALLATION_CACHE_TTL_MS = 30_000
-/** A search may hold everything up for seconds, so that starts in a row share one in vain. */
+/** A search may take seconds, so that starts in a row share one in vain. */
 const FAILED_SEARCH_TTL_MS = 5_000
 const NODE_NOT_FOUND_NAME = process.platform === 'win32' ? 'node.exe' : 'node'
 
+type Sought = 'configured' | AgentEngineKind
+
+interface Searches {
+  /** Each is joined by all who ask for the same meanwhile. */
+  underWay: Map<Sought, Promise<VellResolution>>
+  done: Map<Sought, { at: number; resolution: VellResolution }>
+  node?: string | null
+}
+
+const noSearches = (): Searches => ({ underWay: new Map(), done: new Map() })
+
 let configuredOverride: string | null = null
 let configuredEngine: EngineSetting = 'auto'
-let configuredResolution: VellResolution | undefined
-let searchedAt = 0
-const engineResolutions = new Map<AgentEngineKind, VellResolution>()
-let node: string | null | undefined
+/** The last known script of the configured agent; until it is found, what the settings call it. */
+let configuredScript = ''
+let searches = noSearches()
 let installations: { at: number; rows: VellInstallation[] } | undefined
-
-function forgetSearches(): void {
-  configuredResolution = undefined
-  engineResolutions.clear()
-  node = undefined
-}
 
 /** Applies the settings of the agent's path and engine; the next use searches when they changed. */
 export function setVellExecutableOverride(
@@ -58,59 +61,75 @@ export function setVellExecutableOverride(
 ): void {
   const override = normalizeOverride(path, homeOf(process))
   const unchanged = override === configuredOverride && engine === configuredEngine
-  if (unchanged && configuredResolution) return
+  if (unchanged && (searches.done.has('configured') || searches.underWay.has('configured'))) return
   configuredOverride = override
   configuredEngine = engine
-  forgetSearches()
+  configuredScript = override ?? ''
+  searches = noSearches()
 }
 
 export function resetVellResolution(): void {
-  forgetSearches()
+  searches = noSearches()
   installations = undefined
 }
 
-function getNodeBinary(): string | null {
-  if (node === undefined) node = findNode()
-  return node
+async function getNodeBinary(): Promise<string | null> {
+  const current = searches
+  if (current.node === undefined) current.node = await findNode()
+  return current.node
 }
 
-const searchConfigured = (probes: ResolutionProbes) =>
-  resolveVellBinary(probes, configuredOverride, configuredEngine)
-
-/** Does the slow part of the next search while the application goes on. */
-export async function prepareVellResolution(): Promise<void> {
-  if (!configuredResolution) await askAhead(searchConfigured)
+async function search(sought: Sought, current: Searches): Promise<VellResolution> {
+  const isConfigured = sought === 'configured'
+  const resolution = isConfigured
+    ? await resolveVellBinary(RESOLUTION_DEPS, configuredOverride, configuredEngine)
+    : await resolveVellBinary(RESOLUTION_DEPS, null, sought)
+  if (current !== searches) return resolution
+  if (isConfigured) await adoptConfigured(resolution)
+  if (isConfigured || resolution.found) current.done.set(sought, { at: Date.now(), resolution })
+  return resolution
 }
 
-export function getVellResolution(): VellResolution {
-  if (configuredResolution) return configuredResolution
-  const resolution = searchConfigured(RESOLUTION_DEPS)
+async function adoptConfigured(resolution: VellResolution): Promise<void> {
   // Every child started from now on finds what the user's login shell finds.
   if (resolution.pathEnv) process.env.PATH = resolution.pathEnv
-  configuredResolution = resolution
-  searchedAt = Date.now()
-  const cli = toVellCli(resolution, engineOf(resolution), getNodeBinary())
+  configuredScript = resolution.script
+  const cli = await toVellCli(resolution, getConfiguredEngineKind())
   console.log(describeResolution(resolution, cli))
   if (resolution.rejectedOverride !== null) {
     console.error(`[Vell] Configured path ignored (does not exist): ${resolution.rejectedOverride}`)
   }
-  return resolution
 }
+
+async function find(sought: Sought): Promise<VellResolution> {
+  const current = searches
+  const known = current.done.get(sought)
+  if (known) return known.resolution
+  let underWay = current.underWay.get(sought)
+  if (!underWay) {
+    underWay = search(sought, current).finally(() => current.underWay.delete(sought))
+    current.underWay.set(sought, underWay)
+  }
+  const resolution = await underWay
+  // The settings may have changed meanwhile, or an agent was installed.
+  return current === searches ? resolution : find(sought)
+}
+
+/** What the settings lead to. */
+export const getVellResolution = (): Promise<VellResolution> => find('configured')
 
 const isQorExecutable = (path: string) => /(^|[\\/])qor(\.(cmd|exe|bat|ps1))?$/i.test(path)
 
-function engineOf({ script }: VellResolution): AgentEngineKind {
+/** As far as it is known: a search under way may still find the other one. */
+export function getConfiguredEngineKind(): AgentEngineKind {
   if (configuredEngine !== 'auto') return configuredEngine
-  return isQorExecutable(script) ? 'qor' : 'vell'
+  return isQorExecutable(configuredScript) ? 'qor' : 'vell'
 }
 
-function toVellCli(
-  resolution: VellResolution,
-  kind: AgentEngineKind,
-  nodePath: string | null,
-): VellCli {
+async function toVellCli(resolution: VellResolution, kind: AgentEngineKind): Promise<VellCli> {
   const { script, useNode, needsShell, found } = resolution
-  const nodeFound = !useNode || (nodePath !== null && existsSync(nodePath))
+  const nodePath = await getNodeBinary()
+  const nodeFound = !useNode || (nodePath !== null && (await RESOLUTION_DEPS.exists(nodePath)))
   const nodeName = nodePath ?? NODE_NOT_FOUND_NAME
   let failureReason: VellStartFailure | null = null
   if (!found) failureReason = { kind: 'vell-not-found', resolution }
@@ -128,43 +147,37 @@ function toVellCli(
   }
 }
 
-export function getVellCli(): VellCli {
-  const resolution = getVellResolution()
-  return toVellCli(resolution, engineOf(resolution), getNodeBinary())
+export async function getVellCli(): Promise<VellCli> {
+  const resolution = await getVellResolution()
+  return toVellCli(resolution, getConfiguredEngineKind())
 }
 
-export const getConfiguredEngineKind = (): AgentEngineKind => engineOf(getVellResolution())
-
-export function getVellCliForEngine(engine: AgentEngineKind): VellCli {
-  const configured = getVellCli()
-  if (configured.kind === engine) return configured
-  let resolution = engineResolutions.get(engine)
-  if (!resolution) {
-    resolution = resolveVellBinary(RESOLUTION_DEPS, null, engine)
-    if (resolution.found) engineResolutions.set(engine, resolution)
-  }
-  return toVellCli(resolution, engine, getNodeBinary())
+export async function getVellCliForEngine(engine: AgentEngineKind): Promise<VellCli> {
+  const configured = await getVellCli()
+  return configured.kind === engine ? configured : toVellCli(await find(engine), engine)
 }
-
-const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false
 
 /** Agents are installed, moved and removed while the application runs. */
-function forgetOutdatedSearches(): void {
-  const known = [...engineResolutions.values()]
-  if (configuredResolution) known.push(configuredResolution)
-  const isOutdated = known.some(
-    ({ found, script, rejectedOverride }) =>
-      (rejectedOverride !== null && isFile(rejectedOverride)) ||
-      (found ? !existsSync(script) : Math.abs(Date.now() - searchedAt) > FAILED_SEARCH_TTL_MS),
-  )
-  if (isOutdated) forgetSearches()
+async function forgetOutdatedSearches(): Promise<void> {
+  const current = searches
+  for (const { at, resolution } of current.done.values()) {
+    const { found, script, rejectedOverride } = resolution
+    const isOutdated =
+      (found
+        ? !(await RESOLUTION_DEPS.exists(script))
+        : Math.abs(Date.now() - at) > FAILED_SEARCH_TTL_MS) ||
+      (rejectedOverride !== null && (await isUsableFile(RESOLUTION_DEPS, rejectedOverride)))
+    if (!isOutdated) continue
+    if (current === searches) searches = noSearches()
+    return
+  }
 }
 
 /** The agent for a start: the engine it names, or the configured one when that is not installed. */
-export function resolveStartCli(options: { engine?: AgentEngineKind }): VellCli {
-  forgetOutdatedSearches()
+export async function resolveStartCli(options: { engine?: AgentEngineKind }): Promise<VellCli> {
+  await forgetOutdatedSearches()
   if (!options.engine) return getVellCli()
-  const cli = getVellCliForEngine(options.engine)
+  const cli = await getVellCliForEngine(options.engine)
   if (cli.found) return cli
   appLog.warn(
     'vell',
@@ -173,24 +186,22 @@ export function resolveStartCli(options: { engine?: AgentEngineKind }): VellCli 
   return getVellCli()
 }
 
-function searchInstallations(probes: ResolutionProbes): VellInstallation[] {
+async function searchInstallations(): Promise<VellInstallation[]> {
   const rows: VellInstallation[] = []
   for (const kind of ['vell', 'qor'] as const) {
-    const { found, script, source } = resolveVellBinary(probes, null, kind)
+    const { found, script, source } = await resolveVellBinary(RESOLUTION_DEPS, null, kind)
     const known = rows.some((row) => row.path.toLowerCase() === script.toLowerCase())
     if (found && !known) rows.push({ kind, path: script, source })
   }
   return rows
 }
 
-/** Does the slow part of a fresh look for installations while the application goes on. */
-export const prepareVellInstallations = (): Promise<void> => askAhead(searchInstallations)
-
 /** The installed agents, at most one of each engine, Vell first. */
-export function detectVellInstallations(force = false): VellInstallation[] {
+export async function detectVellInstallations(force = false): Promise<VellInstallation[]> {
   const fresh = installations && Date.now() - installations.at < INSTALLATION_CACHE_TTL_MS
   if (force || !installations || !fresh) {
-    installations = { at: Date.now(), rows: searchInstallations(RESOLUTION_DEPS) }
+    const rows = await searchInstallations()
+    installations = { at: Date.now(), rows }
   }
   return installations.rows.map((row) => ({ ...row }))
 }

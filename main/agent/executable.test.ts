@@ -116,8 +116,8 @@ const cases: Case[] = [
   },
 ]
 
-test.each(cases)('$name', ({ on, override, engine, finds }) => {
-  expect(resolveVellBinary(machine(on).probes, override ?? null, engine)).toMatchObject(finds)
+test.each(cases)('$name', async ({ on, override, engine, finds }) => {
+  expect(await resolveVellBinary(machine(on).probes, override ?? null, engine)).toMatchObject(finds)
 })
 
 /** Every place a search knows on a machine, the preferred first. */
@@ -232,17 +232,17 @@ const orders: {
   },
 ]
 
-test.each(orders)('the order of the search for $name', ({ on, engine, places }) => {
-  const found = places.map((_, index) => {
+test.each(orders)('the order of the search for $name', async ({ on, engine, places }) => {
+  const searches = places.map(async (_, index) => {
     const { probes } = machine({ ...on, files: places.slice(index) })
-    return resolveVellBinary(probes, null, engine).script
+    return (await resolveVellBinary(probes, null, engine)).script
   })
-  expect(found).toEqual(places)
+  expect(await Promise.all(searches)).toEqual(places)
 })
 
-test('npm is asked for qor only when the nearer places have none', () => {
+test('npm is asked for qor only when the nearer places have none', async () => {
   const near = machine({ files: ['/bin/qor'] })
-  resolveVellBinary(near.probes, null, 'qor')
+  await resolveVellBinary(near.probes, null, 'qor')
   expect(near.asked).toEqual(['/bin/bash'])
 })
 
@@ -260,11 +260,11 @@ test.each([
 })
 
 describe('PATH', () => {
-  test('relative entries never count', () => {
+  test('relative entries never count', async () => {
     const { probes } = machine({ files: ['bin/x', './x', '/ok/x'] })
-    expect(whichInPath(probes, 'x', '.::bin:/ok')).toBe('/ok/x')
+    expect(await whichInPath(probes, 'x', '.::bin:/ok')).toBe('/ok/x')
     const windows = machine({ windows: true, files: ['C:\\a b\\x.exe', '\\rooted\\x.exe'] })
-    expect(whichInPath(windows.probes, 'x', '\\rooted;"C:\\a b"')).toBe('C:\\a b\\x.exe')
+    expect(await whichInPath(windows.probes, 'x', '\\rooted;"C:\\a b"')).toBe('C:\\a b\\x.exe')
   })
 
   test('a cut answer of the shell counts for nothing, known entries are not repeated', () => {
@@ -273,17 +273,19 @@ describe('PATH', () => {
   })
 })
 
-test('a program that does not end is given up, however stubborn', () => {
+test('a program that does not end is given up, however stubborn', async () => {
   const options = { shell: false, timeoutMs: 300, pathEnv: process.env.PATH ?? '' }
-  expect(runCapture('sh', ['-c', 'trap "" TERM; echo x; sleep 30'], options)).toBeNull()
-  expect(runCapture('sh', ['-c', 'echo out; exit 1'], options)).toBeNull()
-  expect(runCapture('/no/such/program', [], options)).toBeNull()
-  expect(runCapture('sh', ['-c', 'echo out'], { ...options, timeoutMs: 10_000 })).toBe('out\n')
+  expect(await runCapture('sh', ['-c', 'trap "" TERM; echo x; sleep 30'], options)).toBeNull()
+  expect(await runCapture('sh', ['-c', 'echo out; exit 1'], options)).toBeNull()
+  expect(await runCapture('/no/such/program', [], options)).toBeNull()
+  expect(await runCapture('sh', ['-c', 'echo out'], { ...options, timeoutMs: 10_000 })).toBe(
+    'out\n',
+  )
 })
 
-test('the failure names the configured path and both install commands', () => {
+test('the failure names the configured path and both install commands', async () => {
   const { probes } = machine({ files: [] })
-  const text = describeVellResolutionFailure(resolveVellBinary(probes, '/gone'))
+  const text = describeVellResolutionFailure(await resolveVellBinary(probes, '/gone'))
   expect(text).toContain('does not exist:\n  /gone\n')
   expect(text).toContain('npm install -g @brannock/vell-coding-agent')
   expect(text).toContain('bun install -g @qorvell/vell-coding-agent')

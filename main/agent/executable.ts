@@ -10,7 +10,7 @@ import {
   resolveFromPrefix,
   versionManagerPrefixes,
 } from './locations'
-import { pathsOf, type ResolutionProbes } from './probes'
+import { firstExisting, pathsOf, type ResolutionProbes } from './probes'
 import { resolveQorBinary, resolveQorOverride, resolveVerifiedQorBinary } from './qor'
 import { isCmdShim, searchPath, whichInPath } from './search-path'
 
@@ -52,63 +52,68 @@ interface Found {
 }
 
 /** Where the configured path leads: a folder to the agent installed below it, a file to itself. */
-function resolveVellOverride(probes: ResolutionProbes, override: string): string | null {
-  if (probes.isDirectory(override)) return resolveFromPrefix(probes, override)
-  if (!probes.exists(override)) return null
+async function resolveVellOverride(
+  probes: ResolutionProbes,
+  override: string,
+): Promise<string | null> {
+  if (await probes.isDirectory(override)) return resolveFromPrefix(probes, override)
+  if (!(await probes.exists(override))) return null
   return probes.isWindows && /\.ps1$/i.test(override)
     ? resolveFromPrefix(probes, pathsOf(probes).dirname(override))
     : override
 }
 
-function findOnPath(probes: ResolutionProbes, pathEnv: string): string | null {
-  const file = whichInPath(probes, 'vell', pathEnv)
+async function findOnPath(probes: ResolutionProbes, pathEnv: string): Promise<string | null> {
+  const file = await whichInPath(probes, 'vell', pathEnv)
   if (!file || !/\.(cmd|bat)$/i.test(file)) return file
-  return findCliJsNear(probes, pathsOf(probes).dirname(file)) ?? file
+  return (await findCliJsNear(probes, pathsOf(probes).dirname(file))) ?? file
 }
 
-function firstInPrefixes(probes: ResolutionProbes, prefixes: string[]): string | null {
+async function firstInPrefixes(
+  probes: ResolutionProbes,
+  prefixes: string[],
+): Promise<string | null> {
   for (const prefix of prefixes) {
-    const script = resolveFromPrefix(probes, prefix)
+    const script = await resolveFromPrefix(probes, prefix)
     if (script) return script
   }
   return null
 }
 
 /** Every place an agent may be, the preferred first; each is looked at only when the ones before had none. */
-function searchVell(
+async function searchVell(
   probes: ResolutionProbes,
   pathEnv: string,
   engine: EngineSetting,
-): Found | null {
-  const existing = (paths: string[]) => paths.find((path) => probes.exists(path)) ?? null
-  const steps: [VellResolutionSource, () => string | null][] = [
+): Promise<Found | null> {
+  const steps: [VellResolutionSource, () => Promise<string | null>][] = [
     [
       'npm-prefix',
-      () => {
-        const prefix = npmGlobalPrefix(probes, pathEnv)
+      async () => {
+        const prefix = await npmGlobalPrefix(probes, pathEnv)
         return prefix && resolveFromPrefix(probes, prefix)
       },
     ],
     ['path', () => findOnPath(probes, pathEnv)],
-    ['version-manager', () => firstInPrefixes(probes, versionManagerPrefixes(probes))],
-    ['common-location', () => existing(commonLocations(probes))],
-    ['bundled', () => existing(appInstalledVellLocations(probes))],
+    ['version-manager', async () => firstInPrefixes(probes, await versionManagerPrefixes(probes))],
+    ['common-location', async () => firstExisting(probes, await commonLocations(probes))],
+    ['bundled', async () => firstExisting(probes, await appInstalledVellLocations(probes))],
   ]
   if (engine === 'auto') steps.push(['qor', () => resolveVerifiedQorBinary(probes, pathEnv)])
   for (const [source, find] of steps) {
-    const script = find()
+    const script = await find()
     if (script) return { script, source }
   }
   return null
 }
 
-/** One search for the agent to start. Synchronous, and slow when it must ask shell and npm. */
-export function resolveVellBinary(
+/** One search for the agent to start. It may take seconds, since it asks shell and npm. */
+export async function resolveVellBinary(
   probes: ResolutionProbes,
   override: string | null,
   engine: EngineSetting = 'auto',
-): VellResolution {
-  const pathEnv = searchPath(probes)
+): Promise<VellResolution> {
+  const pathEnv = await searchPath(probes)
   const finish = (
     found: Found | null,
     rejectedOverride: string | null,
@@ -133,20 +138,23 @@ export function resolveVellBinary(
     script === null ? null : { script, source }
 
   if (override !== null && isQorName(override)) {
-    const found = from(resolveQorBinary(probes, pathEnv), engine === 'qor' ? 'qor' : 'override')
+    const found = from(
+      await resolveQorBinary(probes, pathEnv),
+      engine === 'qor' ? 'qor' : 'override',
+    )
     return finish(found, found || engine === 'qor' ? null : override, 'qor')
   }
   if (engine === 'qor') {
     if (override === null)
-      return finish(from(resolveQorBinary(probes, pathEnv), 'qor'), null, 'qor')
-    const found = from(resolveQorOverride(probes, override), 'override')
+      return finish(from(await resolveQorBinary(probes, pathEnv), 'qor'), null, 'qor')
+    const found = from(await resolveQorOverride(probes, override), 'override')
     return finish(found, found ? null : override, 'qor')
   }
   if (override !== null) {
-    const found = from(resolveVellOverride(probes, override), 'override')
+    const found = from(await resolveVellOverride(probes, override), 'override')
     if (found) return finish(found, null, 'vell')
   }
-  return finish(searchVell(probes, pathEnv, engine), override, 'vell')
+  return finish(await searchVell(probes, pathEnv, engine), override, 'vell')
 }
 
 export function describeVellResolutionFailure(

@@ -20,7 +20,7 @@ function buildAgentInstallInfo(
 }
 
 interface ReaderDeps {
-  resolve(): { cli: VellCli; resolution: VellResolution }
+  resolve(): Promise<{ cli: VellCli; resolution: VellResolution }>
   probeVersion(cwd: string): Promise<CliRunResult>
   now?: () => number
 }
@@ -33,7 +33,7 @@ export function createAgentInstallInfoReader({
 }: ReaderDeps) {
   let cached: { key: string; at: number; value: AgentInstallInfo } | undefined
   return async (cwd: string): Promise<AgentInstallInfo> => {
-    const { cli, resolution } = resolve()
+    const { cli, resolution } = await resolve()
     const key = [cli.kind, cli.script.toLowerCase(), cli.found, resolution.source].join('|')
     if (cached?.key === key && now() - cached.at < AGENT_INFO_CACHE_TTL_MS) return cached.value
     const value = buildAgentInstallInfo(cli, resolution, cli.found ? await probeVersion(cwd) : null)
@@ -43,6 +43,6 @@ export function createAgentInstallInfoReader({
 }
 
 export const getAgentInstallInfo = createAgentInstallInfoReader({
-  resolve: () => ({ cli: getVellCli(), resolution: getVellResolution() }),
+  resolve: async () => ({ cli: await getVellCli(), resolution: await getVellResolution() }),
   probeVersion: (cwd) => runVellCli(['--version'], cwd, AGENT_INFO_PROBE_TIMEOUT_MS),
 })

@@ -1,46 +1,55 @@
 import { APP_RELEASE_PATTERN, VELL_AGENT_RELEASES_DIR_NAME, VELL_CLI_PARTS } from './install-layout'
-import { homeOf, isUsableFile, pathsOf, type ResolutionProbes } from './probes'
+import { firstExisting, firstUsableFile, homeOf, pathsOf, type ResolutionProbes } from './probes'
 import { compareVersionsDesc } from './versions'
 
 const NPM_PREFIX_TIMEOUT_MS = 5000
 
 /** The folders in a folder, newest version first. */
-function versionsIn(probes: ResolutionProbes, folder: string): string[] {
+async function versionsIn(probes: ResolutionProbes, folder: string): Promise<string[]> {
   const { join } = pathsOf(probes)
-  return probes
-    .listDir(folder)
-    .filter((name) => probes.isDirectory(join(folder, name)))
-    .sort(compareVersionsDesc)
+  const versions: string[] = []
+  for (const name of await probes.listDir(folder)) {
+    if (await probes.isDirectory(join(folder, name))) versions.push(name)
+  }
+  return versions.sort(compareVersionsDesc)
 }
 
-export function findCliJsNear(probes: ResolutionProbes, folder: string): string | null {
+export function findCliJsNear(probes: ResolutionProbes, folder: string): Promise<string | null> {
   const { join } = pathsOf(probes)
   const places = [[], ['lib'], ['..'], ['..', 'lib']]
-  const candidates = places.map((place) => join(folder, ...place, ...VELL_CLI_PARTS))
-  return candidates.find((path) => probes.exists(path)) ?? null
+  return firstExisting(
+    probes,
+    places.map((place) => join(folder, ...place, ...VELL_CLI_PARTS)),
+  )
 }
 
 /** The agent installed under a package manager's prefix: its script, else a launcher. */
-export function resolveFromPrefix(probes: ResolutionProbes, prefix: string): string | null {
+export async function resolveFromPrefix(
+  probes: ResolutionProbes,
+  prefix: string,
+): Promise<string | null> {
   const { join } = pathsOf(probes)
   const shims = probes.isWindows
     ? [join(prefix, 'vell.cmd'), join(prefix, 'vell.exe')]
     : [join(prefix, 'bin', 'vell'), join(prefix, 'vell')]
-  return findCliJsNear(probes, prefix) ?? shims.find((path) => isUsableFile(probes, path)) ?? null
+  return (await findCliJsNear(probes, prefix)) ?? firstUsableFile(probes, shims)
 }
 
-export function npmGlobalPrefix(probes: ResolutionProbes, pathEnv: string): string | null {
-  const output = probes.capture(probes.isWindows ? 'npm.cmd' : 'npm', ['prefix', '-g'], {
+export async function npmGlobalPrefix(
+  probes: ResolutionProbes,
+  pathEnv: string,
+): Promise<string | null> {
+  const output = await probes.capture(probes.isWindows ? 'npm.cmd' : 'npm', ['prefix', '-g'], {
     shell: probes.isWindows,
     timeoutMs: NPM_PREFIX_TIMEOUT_MS,
     pathEnv,
   })
   const prefix = output?.trim()
-  return prefix && probes.exists(prefix) ? prefix : null
+  return prefix && (await probes.exists(prefix)) ? prefix : null
 }
 
 /** The prefix of every Node that a version manager keeps, newest first within each manager. */
-export function versionManagerPrefixes(probes: ResolutionProbes): string[] {
+export async function versionManagerPrefixes(probes: ResolutionProbes): Promise<string[]> {
   const { env, isWindows } = probes
   const { join } = pathsOf(probes)
   const home = homeOf(probes)
@@ -64,28 +73,30 @@ export function versionManagerPrefixes(probes: ResolutionProbes): string[] {
         ['/usr/local/n/versions/node'],
         [env.FNM_DIR && join(env.FNM_DIR, 'node-versions'), inFnm],
       ]
-  const prefixes = roots.flatMap(([root, suffix = '']) =>
-    root ? versionsIn(probes, root).map((version) => join(root, version, suffix)) : [],
-  )
-  return [...new Set(prefixes)]
+  const prefixes = new Set<string>()
+  for (const [root, suffix = ''] of roots) {
+    if (!root) continue
+    for (const version of await versionsIn(probes, root)) prefixes.add(join(root, version, suffix))
+  }
+  return [...prefixes]
 }
 
 /** Where the Vell agent's own installer and updater put it. */
-function vellManagedInstallLocations(probes: ResolutionProbes): string[] {
+async function vellManagedInstallLocations(probes: ResolutionProbes): Promise<string[]> {
   const { join } = pathsOf(probes)
   const agentDir = probes.env.VELL_CODING_AGENT_DIR || join(homeOf(probes), '.vell', 'agent')
   const releases = join(agentDir, 'install', 'releases')
   return [
-    ...versionsIn(probes, releases).map((name) => join(releases, name, ...VELL_CLI_PARTS)),
+    ...(await versionsIn(probes, releases)).map((name) => join(releases, name, ...VELL_CLI_PARTS)),
     ...(probes.isWindows ? [join(agentDir, 'bin', 'vell.cmd')] : []),
     join(agentDir, 'bin', 'vell'),
   ]
 }
 
-export function commonLocations(probes: ResolutionProbes): string[] {
+export async function commonLocations(probes: ResolutionProbes): Promise<string[]> {
   const { env, isWindows } = probes
   const { join } = pathsOf(probes)
-  const managed = vellManagedInstallLocations(probes)
+  const managed = await vellManagedInstallLocations(probes)
   if (isWindows) {
     const npmFolders = [env.APPDATA, env.LOCALAPPDATA].flatMap((dir) =>
       dir ? [join(dir, 'npm')] : [],
@@ -119,11 +130,11 @@ export function commonLocations(probes: ResolutionProbes): string[] {
 }
 
 /** The scripts of the releases that the application installed itself. */
-export function appInstalledVellLocations(probes: ResolutionProbes): string[] {
+export async function appInstalledVellLocations(probes: ResolutionProbes): Promise<string[]> {
   const { join } = pathsOf(probes)
   if (!probes.appInstallRoot) return []
   const releases = join(probes.appInstallRoot, VELL_AGENT_RELEASES_DIR_NAME)
-  return versionsIn(probes, releases)
+  return (await versionsIn(probes, releases))
     .filter((name) => APP_RELEASE_PATTERN.test(name))
     .map((name) => join(releases, name, ...VELL_CLI_PARTS))
 }

@@ -29,12 +29,12 @@ test.each<Machine>([
       'C:\\bin\\node.exe',
     ],
   },
-])('an installed Node comes before the application (Windows: $windows)', (on) => {
-  const found = [...on.files, APP].map((_, index) => {
+])('an installed Node comes before the application (Windows: $windows)', async (on) => {
+  const searches = [...on.files, APP].map((_, index) => {
     const { probes } = machine({ ...on, files: on.files.slice(index) })
     return findNode(probes, APP)
   })
-  expect(found).toEqual([...on.files, APP])
+  expect(await Promise.all(searches)).toEqual([...on.files, APP])
 })
 
 test.each([

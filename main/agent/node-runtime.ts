@@ -1,5 +1,5 @@
 import { posix, win32 } from 'node:path'
-import { RESOLUTION_DEPS, type ResolutionProbes } from './probes'
+import { firstExisting, RESOLUTION_DEPS, type ResolutionProbes } from './probes'
 import { whichInPath } from './search-path'
 import { isNewerVersion } from './versions'
 
@@ -29,15 +29,15 @@ function fixedNodePaths({ env, isWindows }: ResolutionProbes): string[] {
 const nodeIn = (folder: string) => posix.join(folder, 'node')
 
 /** The Node that runs the agent's script, the application itself when nothing else is installed. */
-export function findNode(
+export async function findNode(
   probes: ResolutionProbes = RESOLUTION_DEPS,
   appNode: string | null = appRuntimeNode(),
-): string | null {
+): Promise<string | null> {
   const { NODE, npm_node_execpath, PATH = '' } = probes.env
-  const named = [NODE, npm_node_execpath, ...fixedNodePaths(probes)]
+  const named = [NODE, npm_node_execpath, ...fixedNodePaths(probes)].filter((path) => !!path)
   return (
-    named.find((path) => path && probes.exists(path)) ??
-    whichInPath(probes, 'node', PATH) ??
+    (await firstExisting(probes, named as string[])) ??
+    (await whichInPath(probes, 'node', PATH)) ??
     appNode
   )
 }

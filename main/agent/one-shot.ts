@@ -52,7 +52,7 @@ export async function runVellCli(
   engine?: AgentEngineKind,
 ): Promise<CliRunResult> {
   try {
-    const cli = engine ? getVellCliForEngine(engine) : getVellCli()
+    const cli = await (engine ? getVellCliForEngine(engine) : getVellCli())
     if (cli.failureReason) {
       return { success: false, output: describeVellStartFailure(cli.failureReason) }
     }

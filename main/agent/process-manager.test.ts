@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { gone, isAlive } from '../../test/processes'
 import { getVellCli, setVellExecutableOverride } from './cli'
@@ -70,6 +71,7 @@ test.each([
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   try {
     const starting = start()
+    while (!manager.getStatus().pid) await setImmediate()
     const { pid } = manager.getStatus()
     if (sign) await once(manager, sign)
     vi.advanceTimersByTime(19_999)
@@ -114,7 +116,7 @@ test('a program that the system will not run is tried twice', async () => {
   const { options, start } = agent()
   const program = join(options.cwd!, 'locked')
   writeFileSync(program, '', { mode: 0o644 })
-  const { script } = getVellCli()
+  const { script } = await getVellCli()
   setVellExecutableOverride(program, 'vell')
   try {
     const error = `Spawn error: spawn ${program} EACCES`

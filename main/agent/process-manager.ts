@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import type { Writable } from 'node:stream'
 import { type Translate, t, tEnglish } from '../../shared/i18n'
 import type {
@@ -72,9 +72,11 @@ const OWN_EVENTS = new Set<unknown>([
 
 type AttemptOutcome = 'ready' | 'crashed' | 'timeout' | 'aborted'
 
-function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
-}
+const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  )
 
 /** One agent process: started, spoken to, watched and stopped, any number of times. */
 export class VellRpcManager extends EventEmitter<VellRpcEvents> {
@@ -87,6 +89,8 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   private stderrBuffer = ''
   private runningEngine: AgentEngineKind | null = null
   private startInFlight: Promise<VellStatus> | null = null
+  /** Counts starts and stops, so that a start knows when it is no longer wanted. */
+  private startCount = 0
   private startupPhase: VellStartupPhase | null = null
   private startupSawOutput = false
   private markReady: (() => void) | null = null
@@ -136,11 +140,13 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     const start = this.doStart(options).finally(() => {
       if (this.startInFlight === start) this.startInFlight = null
     })
-    this.startInFlight = start
+    // A listener of the status may have stopped it, or even started another.
+    if (this.status === 'starting') this.startInFlight ??= start
     return start
   }
 
   stop(): void {
+    this.startCount++
     this.kill()
     // A start that follows at once is a new one, not the one just ended.
     this.startInFlight = null
@@ -186,17 +192,18 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   }
 
   private async doStart(options: VellStartOptions): Promise<VellStatus> {
+    const count = ++this.startCount
+    const isWanted = () => this.startCount === count
     this.kill()
     this.stderrBuffer = ''
     this.setStatus('starting')
 
-    const describeFailure = this.preflight(options)
+    const describeFailure = await this.preflight(options)
+    if (!isWanted()) return this.getStatus()
     if (describeFailure) return this.failPreflight(describeFailure(t), describeFailure(tEnglish))
 
     for (let attempt = 1; ; attempt++) {
-      // A listener of the status may have stopped it.
-      if (this.status !== 'starting') return this.getStatus()
-      const outcome = await this.spawnAndAwaitReady(options)
+      const outcome = await this.spawnAndAwaitReady(options, isWanted)
       if (outcome === 'ready' || outcome === 'aborted') return this.getStatus()
       this.kill()
       if (outcome === 'crashed' && attempt < STARTUP_MAX_ATTEMPTS) {
@@ -214,12 +221,15 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   }
 
   /** Why there is no point in spawning, in the language asked for. */
-  private preflight(options: VellStartOptions): ((translate: Translate) => string) | null {
+  private async preflight(
+    options: VellStartOptions,
+  ): Promise<((translate: Translate) => string) | null> {
     const { cwd } = options
     try {
-      const { failureReason } = resolveStartCli(options)
+      const { failureReason } = await resolveStartCli(options)
       if (failureReason) return (translate) => describeVellStartFailure(failureReason, translate)
-      if (cwd && !isFolder(cwd)) return (translate) => translate('errors.vell.cwdMissing', { cwd })
+      if (cwd && !(await isFolder(cwd)))
+        return (translate) => translate('errors.vell.cwdMissing', { cwd })
       return null
     } catch (error) {
       return () => messageOf(error)
@@ -245,8 +255,12 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
       : t('errors.vell.startupTimeoutSilentNoOutput', { seconds })
   }
 
-  private async spawnAndAwaitReady(options: VellStartOptions): Promise<AttemptOutcome> {
-    const cli = resolveStartCli(options)
+  private async spawnAndAwaitReady(
+    options: VellStartOptions,
+    isWanted: () => boolean,
+  ): Promise<AttemptOutcome> {
+    const cli = await resolveStartCli(options)
+    if (!isWanted()) return 'aborted'
     let child: ChildProcess
     try {
       child = spawnAgent(cli, options)

@@ -1,5 +1,5 @@
 import { npmGlobalPrefix } from './locations'
-import { homeOf, isUsableFile, pathsOf, type ResolutionProbes } from './probes'
+import { firstUsableFile, homeOf, isUsableFile, pathsOf, type ResolutionProbes } from './probes'
 import { isCmdShim, whichInPath } from './search-path'
 
 const IDENTITY_PROBE_TIMEOUT_MS = 5000
@@ -35,22 +35,32 @@ function fixedQorLocations(probes: ResolutionProbes): string[] {
 }
 
 /** Lazy, since the last step asks npm. */
-function* qorCandidates(probes: ResolutionProbes, pathEnv: string): Generator<string> {
-  const onPath = whichInPath(probes, 'qor', pathEnv)
+async function* qorCandidates(probes: ResolutionProbes, pathEnv: string): AsyncGenerator<string> {
+  const onPath = await whichInPath(probes, 'qor', pathEnv)
   if (onPath) yield onPath
-  for (const path of fixedQorLocations(probes)) if (isUsableFile(probes, path)) yield path
-  const prefix = npmGlobalPrefix(probes, pathEnv)
-  if (!prefix) return
-  for (const path of qorShimCandidates(probes, prefix)) if (isUsableFile(probes, path)) yield path
+  yield* usableFiles(probes, fixedQorLocations(probes))
+  const prefix = await npmGlobalPrefix(probes, pathEnv)
+  if (prefix) yield* usableFiles(probes, qorShimCandidates(probes, prefix))
 }
 
-export function resolveQorBinary(probes: ResolutionProbes, pathEnv: string): string | null {
-  for (const candidate of qorCandidates(probes, pathEnv)) return candidate
+async function* usableFiles(probes: ResolutionProbes, paths: string[]): AsyncGenerator<string> {
+  for (const path of paths) if (await isUsableFile(probes, path)) yield path
+}
+
+export async function resolveQorBinary(
+  probes: ResolutionProbes,
+  pathEnv: string,
+): Promise<string | null> {
+  for await (const candidate of qorCandidates(probes, pathEnv)) return candidate
   return null
 }
 
-function respondsToVersion(probes: ResolutionProbes, path: string, pathEnv: string): boolean {
-  const output = probes.capture(path, ['--version'], {
+async function respondsToVersion(
+  probes: ResolutionProbes,
+  path: string,
+  pathEnv: string,
+): Promise<boolean> {
+  const output = await probes.capture(path, ['--version'], {
     shell: isCmdShim(probes.isWindows, path),
     timeoutMs: IDENTITY_PROBE_TIMEOUT_MS,
     pathEnv,
@@ -59,17 +69,25 @@ function respondsToVersion(probes: ResolutionProbes, path: string, pathEnv: stri
 }
 
 /** For a search that the user didn't point at qor: another program may have that short name. */
-export function resolveVerifiedQorBinary(probes: ResolutionProbes, pathEnv: string): string | null {
-  for (const candidate of qorCandidates(probes, pathEnv)) {
-    if (respondsToVersion(probes, candidate, pathEnv)) return candidate
+export async function resolveVerifiedQorBinary(
+  probes: ResolutionProbes,
+  pathEnv: string,
+): Promise<string | null> {
+  for await (const candidate of qorCandidates(probes, pathEnv)) {
+    if (await respondsToVersion(probes, candidate, pathEnv)) return candidate
   }
   return null
 }
 
-export function resolveQorOverride(probes: ResolutionProbes, path: string): string | null {
+export async function resolveQorOverride(
+  probes: ResolutionProbes,
+  path: string,
+): Promise<string | null> {
   if (probes.isWindows && /\.ps1$/i.test(path)) {
     return resolveQorOverride(probes, pathsOf(probes).dirname(path))
   }
-  if (!probes.isDirectory(path)) return probes.exists(path) ? path : null
-  return qorShimCandidates(probes, path).find((file) => isUsableFile(probes, file)) ?? null
+  if (await probes.isDirectory(path)) {
+    return firstUsableFile(probes, qorShimCandidates(probes, path))
+  }
+  return (await probes.exists(path)) ? path : null
 }

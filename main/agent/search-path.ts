@@ -1,5 +1,5 @@
 import { posix } from 'node:path'
-import { isUsableFile, pathsOf, type ResolutionProbes } from './probes'
+import { firstUsableFile, pathsOf, type ResolutionProbes } from './probes'
 
 const DEFAULT_LOGIN_SHELL = '/bin/bash'
 const SHELL_PATH_START = '__VELL_PATH_START__'
@@ -16,11 +16,11 @@ export function parseShellPath(output: string): string | null {
   return end < 0 ? null : output.slice(from, end).trim() || null
 }
 
-function loginShellPath(probes: ResolutionProbes, pathEnv: string): string | null {
+async function loginShellPath(probes: ResolutionProbes, pathEnv: string): Promise<string | null> {
   const shell = probes.env.SHELL || DEFAULT_LOGIN_SHELL
   const value = posix.basename(shell) === 'fish' ? '(string join : $PATH)' : '"$PATH"'
   const command = `printf '%s%s%s' '${SHELL_PATH_START}' ${value} '${SHELL_PATH_END}'`
-  const output = probes.capture(shell, ['-i', '-l', '-c', command], {
+  const output = await probes.capture(shell, ['-i', '-l', '-c', command], {
     shell: false,
     timeoutMs: SHELL_PROBE_TIMEOUT_MS,
     pathEnv,
@@ -40,10 +40,10 @@ export function mergePathEntries(base: string, added: string, delimiter: string)
 }
 
 /** Our own PATH with what the user's login shell adds to it: a desktop start has only the system's. */
-export function searchPath(probes: ResolutionProbes): string {
+export async function searchPath(probes: ResolutionProbes): Promise<string> {
   const base = probes.env.PATH ?? ''
   if (probes.isWindows) return base
-  const shellPath = loginShellPath(probes, base)
+  const shellPath = await loginShellPath(probes, base)
   return shellPath === null ? base : mergePathEntries(base, shellPath, ':')
 }
 
@@ -55,7 +55,7 @@ export function whichInPath(
   probes: ResolutionProbes,
   command: string,
   pathEnv: string,
-): string | null {
+): Promise<string | null> {
   const { isWindows } = probes
   const { delimiter, join } = pathsOf(probes)
   const extensions = isWindows
@@ -64,15 +64,12 @@ export function whichInPath(
         .split(';')
         .filter((extension) => extension !== '.ps1')
     : ['']
-  for (const raw of pathEnv.split(delimiter)) {
-    const entry = isWindows ? raw.replace(/^"(.*)"$/, '$1') : raw
-    if (!isFixedEntry(isWindows, entry)) continue
-    for (const extension of extensions) {
-      const candidate = join(entry, command + extension)
-      if (isUsableFile(probes, candidate)) return candidate
-    }
-  }
-  return null
+  const candidates = pathEnv
+    .split(delimiter)
+    .map((entry) => (isWindows ? entry.replace(/^"(.*)"$/, '$1') : entry))
+    .filter((entry) => isFixedEntry(isWindows, entry))
+    .flatMap((entry) => extensions.map((extension) => join(entry, command + extension)))
+  return firstUsableFile(probes, candidates)
 }
 
 /**

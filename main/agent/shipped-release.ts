@@ -187,13 +187,13 @@ let pendingInstall: Promise<void> | undefined
 
 /** Called once at start-up: installs the shipped agent when there is none, or only an older copy of ours. */
 export function startVellAgentInstall(): void {
-  const cli = getVellCli()
-  if (cli.found && !vellPackageService.appInstalledCopyIsStale(cli.script)) return
-  pendingInstall = installBundled()
+  pendingInstall = installBundledIfNeeded()
 }
 
-async function installBundled(): Promise<void> {
+async function installBundledIfNeeded(): Promise<void> {
   try {
+    const cli = await getVellCli()
+    if (cli.found && !vellPackageService.appInstalledCopyIsStale(cli.script)) return
     const status = await vellPackageService.ensureInstalled()
     if (!status.installed) {
       appLog.warn('vell', status.error ?? 'Could not install the bundled Vell package')

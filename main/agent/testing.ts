@@ -107,16 +107,16 @@ export function machine({ files, windows = false, env = {}, outputs = {} }: Mach
   const probes: ResolutionProbes = {
     isWindows: windows,
     env: windows ? { PATH: 'C:\\bin', ...env } : { HOME: '/home/me', PATH: '/bin', ...env },
-    exists: (path) => files.includes(path) || folders.has(path),
-    isDirectory: (path) => folders.has(path),
-    listDir: (path) => [
+    exists: async (path) => files.includes(path) || folders.has(path),
+    isDirectory: async (path) => folders.has(path),
+    listDir: async (path) => [
       ...new Set(
         [...files]
           .filter((file) => file.startsWith(path + separator))
           .map((file) => file.slice(path.length + 1).split(separator)[0]!),
       ),
     ],
-    capture(command) {
+    async capture(command) {
       asked.push(command)
       return outputs[command] ?? null
     },

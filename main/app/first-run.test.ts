@@ -42,7 +42,7 @@ test('the shipped agent is found also after an update has replaced it', async ()
   renameSync(release('1.3.0'), release('1.4.0'))
   const { vellExecutablePath, vellEngine } = await loadAppSettings()
   setVellExecutableOverride(vellExecutablePath, vellEngine)
-  expect(getVellResolution()).toMatchObject({
+  expect(await getVellResolution()).toMatchObject({
     script: vellInstalledCliPath(vellInstallRoot(), '1.4.0'),
     source: 'bundled',
     rejectedOverride: null,

@@ -1,9 +1,10 @@
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { app, dialog } from 'electron'
 import { messageOf } from '../../shared/values'
 import { cleanupVellChildTempDir } from '../agent/child-temp'
-import { prepareVellResolution, setVellExecutableOverride } from '../agent/cli'
+import { getVellCli, setVellExecutableOverride } from '../agent/cli'
 import { agentResourcePath } from '../agent/resources'
 import { disableCwdExecutableSearch } from '../agent/run-environment'
 import { startVellAgentInstall } from '../agent/shipped-release'
@@ -26,6 +27,8 @@ import { Quit } from './quit'
 import { registerIpcHandlers } from './registry'
 import { applyWorkspaceFromEnv } from './requested-folder'
 import { AppTray } from './tray'
+
+const AGENT_SEARCH_PATIENCE_MS = 1500
 
 disableCwdExecutableSearch(process.env, process.platform)
 // Without one, sessions would end up in the folders that agents work in.
@@ -115,8 +118,9 @@ function run(): void {
 
     const stored = await loadAppSettings()
     setVellExecutableOverride(stored.vellExecutablePath, stored.vellEngine)
-    await prepareVellResolution()
     startVellAgentInstall()
+    // The search gives all that is started later the user's own PATH; only a slow shell is not waited for.
+    await Promise.race([getVellCli().catch(() => {}), sleep(AGENT_SEARCH_PATIENCE_MS)])
     const settings = await adoptDetectedAgent(stored)
     setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine)
     applyLanguageSetting(settings.language)

@@ -1,4 +1,4 @@
-import { setVellExecutableOverride } from '../agent/cli'
+import { getVellCli, setVellExecutableOverride } from '../agent/cli'
 import { refuseUnhandled } from '../base/handle'
 import { registerModelHandlers, registerModelsConfigHandlers } from '../extensions/models'
 import { registerFileHandlers } from '../files/file-handlers'
@@ -48,7 +48,11 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
   ({ workspaceManager, globalDictationShortcut }, { tray }) =>
     registerSettingsHandlers({
       activeWorkspacePath: () => workspaceManager.getActiveWorkspace()?.path,
-      setVellExecutableOverride,
+      setVellExecutableOverride(path, engine) {
+        setVellExecutableOverride(path, engine)
+        // So that it is known by the time someone asks for it.
+        getVellCli().catch(() => {})
+      },
       applyRunOnStartup,
       setTrayEnabled: (enabled) => tray.setEnabled(enabled),
       applyDictationShortcut: (binding) => globalDictationShortcut.apply(binding),

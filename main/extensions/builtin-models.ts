@@ -30,7 +30,7 @@ export async function readBuiltinModelsReport(
     forgetBuiltinCatalog()
     forgetConfiguredModels(engine)
   }
-  const { script, failureReason } = getVellCliForEngine(engine)
+  const { script, failureReason } = await getVellCliForEngine(engine)
   if (failureReason) return { error: describeVellStartFailure(failureReason) }
   const catalog = await readCatalog(engine, script)
   if ('error' in catalog) return catalog

@@ -22,7 +22,7 @@ export async function listConfiguredModels(
 ): Promise<ConfiguredModel[]> {
   const known = listed.get(engine)
   if (known && Date.now() - known.at < MODELS_CACHE_TTL_MS) return known.models
-  if (getVellCliForEngine(engine).failureReason) return []
+  if ((await getVellCliForEngine(engine)).failureReason) return []
   const { success, output } = await runVellCli(['--list-models'], cwd, LIST_TIMEOUT_MS, engine)
   if (!success) return []
   const models = parseModelListOutput(output)

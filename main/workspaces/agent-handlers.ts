@@ -37,7 +37,7 @@ async function startAgent(manager: WorkspaceManager, value: unknown): Promise<Ve
   const workspace = manager.requireActiveWorkspace()
   const tab = manager.getWorkspaceSessionRuntime(workspace.id)
   const base = manager.withSessionEngine(tab?.runtimeId, { ...chosen, cwd: workspace.path })
-  const options = applySettings(base, settings)
+  const options = await applySettings(base, settings)
   await manager.startVellForWorkspace(workspace.id, options)
   const agent = manager.getVellManager(workspace.id)
   if (!agent) throw new Error(t('errors.vell.failedToCreateManager'))
@@ -52,7 +52,7 @@ async function restartAgent(manager: WorkspaceManager, value: unknown): Promise<
   if (!agent) throw new Error(t('errors.vell.noManagerForWorkspace'))
   const runtime = manager.getSessionRuntime(manager.runtimeIdFor(agent))
   const base = { cwd: workspace.path, ...chosen }
-  const options = applySettings(manager.withSessionEngine(runtime?.runtimeId, base), settings)
+  const options = await applySettings(manager.withSessionEngine(runtime?.runtimeId, base), settings)
   if (runtime) {
     await manager.restartSessionRuntime(runtime.runtimeId, options)
     return agent.getStatus()
@@ -77,8 +77,8 @@ export function registerVellHandlers({ workspaceManager, getActiveVell }: AgentH
   handle('vell:agent-info', () =>
     getAgentInstallInfo(folderOrHome(workspaceManager.getActiveWorkspace()?.path)),
   )
-  handle('vell:detect-installations', (options) => ({
-    installations: detectVellInstallations(isRecord(options) && options.force === true),
+  handle('vell:detect-installations', async (options) => ({
+    installations: await detectVellInstallations(isRecord(options) && options.force === true),
   }))
 
   handle('vell:prompt', (message, options) => {

@@ -32,7 +32,10 @@ test('an idle agent restarts for a new mode at once, others once they have start
   const choose = followPermissionMode(manager)
   const startTab = async () => {
     const { runtimeId } = manager.createNewSessionRuntime(id)
-    const options = applyPermissionModeToStartOptions({ cwd: folder }, await loadAppSettings())
+    const options = await applyPermissionModeToStartOptions(
+      { cwd: folder },
+      await loadAppSettings(),
+    )
     return { runtimeId, started: manager.startSessionRuntime(runtimeId, options) }
   }
   const openTab = async () => {

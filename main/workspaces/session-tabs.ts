@@ -90,7 +90,7 @@ export class SessionTabs {
     const options = { cwd: workspace.path, ...(sessionPath && { sessionPath }) }
     await this.manager.startSessionRuntime(
       runtimeId,
-      applyPermissionModeToStartOptions(applyModelDefaults(options, settings), settings),
+      await applyPermissionModeToStartOptions(applyModelDefaults(options, settings), settings),
     )
   }
 

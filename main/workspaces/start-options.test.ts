@@ -43,10 +43,10 @@ const install = (names = EXTENSIONS) => {
 }
 const pairs = (names: string[]) => names.flatMap((name) => ['-e', extension(name)])
 
-test('planning limits the tools, whatever the caller asked for', () => {
+test('planning limits the tools, whatever the caller asked for', async () => {
   install()
   const options = { engine: 'vell' as const, args: ['-t', 'bash', '--x', '--tools=bash', '-nt'] }
-  const planned = applyPermissionModeToStartOptions(
+  const planned = await applyPermissionModeToStartOptions(
     options,
     settings({ permissionMode: 'plan-readonly' }),
     extension,
@@ -59,11 +59,11 @@ test('planning limits the tools, whatever the caller asked for', () => {
   ])
 })
 
-test('without the questions an agent gets neither their extension nor their folder', () => {
+test('without the questions an agent gets neither their extension nor their folder', async () => {
   install()
   installAgent('vell')
   installAgent('qor')
-  const { args, env } = applyPermissionModeToStartOptions(
+  const { args, env } = await applyPermissionModeToStartOptions(
     { forkSessionPath: join(dir, '.qor/agent/sessions/a.jsonl') },
     settings({ permissionMode: 'plan-readonly', askUserQuestions: false, suggestNextSteps: false }),
     extension,
@@ -76,11 +76,11 @@ test('without the questions an agent gets neither their extension nor their fold
 test.each([
   ['vell', '.qor', 'read,grep,find,ls', 'Vell'],
   ['qor', '.vell', 'read,grep,glob', 'QOR'],
-] as const)('only %s is there for a session in %s', (installed, folder, tools, label) => {
+] as const)('only %s is there for a session in %s', async (installed, folder, tools, label) => {
   installAgent(installed)
   vi.spyOn(appLog, 'warn').mockImplementation(() => {})
   setVellExecutableOverride(null, installed)
-  const { args, env } = applyPermissionModeToStartOptions(
+  const { args, env } = await applyPermissionModeToStartOptions(
     { sessionPath: join(dir, folder, 'agent/sessions/a.jsonl') },
     settings({ permissionMode: 'plan-readonly' }),
     extension,
@@ -89,14 +89,14 @@ test.each([
   expect(env?.VELL_DESKTOP_AGENT_LABEL).toBe(label)
 })
 
-test.each(['ask-edits', 'ask-commands', 'trusted'] as const)('%s keeps all tools', (mode) => {
+test.each(['ask-edits', 'ask-commands', 'trusted'] as const)('%s keeps all tools', async (mode) => {
   install()
   const options = {
     engine: 'vell' as const,
     args: ['-t', 'bash'],
     env: { A: '1', VELL_DESKTOP_PERMISSION_MODE: 'x' },
   }
-  const started = applyPermissionModeToStartOptions(
+  const started = await applyPermissionModeToStartOptions(
     options,
     settings({ permissionMode: mode }),
     extension,
@@ -114,11 +114,11 @@ test.each([
   ['ask-edits', ['--tools', 'read,grep,glob'], 1],
   ['ask-commands', ['--tools', 'read,grep,glob'], 1],
   ['trusted', [], 0],
-] as const)('%s when nothing can ask the user', (permissionMode, args, errors) => {
+] as const)('%s when nothing can ask the user', async (permissionMode, args, errors) => {
   const error = vi.spyOn(appLog, 'error').mockImplementation(() => {})
   const engine: AgentEngineKind = 'qor'
   installAgent(engine)
-  const started = applyPermissionModeToStartOptions(
+  const started = await applyPermissionModeToStartOptions(
     { engine },
     settings({ permissionMode }),
     extension,

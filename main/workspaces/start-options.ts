@@ -70,8 +70,10 @@ export function applyResumePreference(
 }
 
 /** The engine that will run: where a session's own isn't installed, the configured one takes over. */
-const engineForStartOptions = (options: VellStartOptions): AgentEngineKind =>
-  resolveStartCli({ engine: options.engine ?? engineForBoundSession(options) }).kind
+async function engineForStartOptions(options: VellStartOptions): Promise<AgentEngineKind> {
+  const engine = options.engine ?? engineForBoundSession(options)
+  return (await resolveStartCli({ engine })).kind
+}
 
 const READ_ONLY_TOOLS: Record<AgentEngineKind, string> = {
   vell: 'read,grep,find,ls',
@@ -97,13 +99,13 @@ export function removeToolArgs(args: string[]): string[] {
 const asksForApproval = (mode: PermissionMode) => mode === 'ask-edits' || mode === 'ask-commands'
 
 /** Adds the permission mode, our extensions and what they need to know. */
-export function applyPermissionModeToStartOptions(
+export async function applyPermissionModeToStartOptions(
   options: VellStartOptions,
   settings: AppSettings,
   extensionPath = agentExtensionPath,
-): VellStartOptions {
+): Promise<VellStartOptions> {
   const { permissionMode: mode } = settings
-  const engine = engineForStartOptions(options)
+  const engine = await engineForStartOptions(options)
   const permissions = extensionPath('vell-desktop-permissions.ts')
   const nextSteps = extensionPath('vell-desktop-next-steps.ts')
   const askUser = extensionPath('vell-desktop-ask-user.ts')
@@ -136,7 +138,10 @@ export function applyPermissionModeToStartOptions(
 }
 
 /** All that the settings say about a start. */
-export function applySettings(options: VellStartOptions, settings: AppSettings): VellStartOptions {
+export function applySettings(
+  options: VellStartOptions,
+  settings: AppSettings,
+): Promise<VellStartOptions> {
   const resumed = applyResumePreference(applyModelDefaults(options, settings), settings)
   return applyPermissionModeToStartOptions(resumed, settings)
 }

@@ -48,18 +48,14 @@ function validateWorkspaceTabOptions(value: unknown): CreateTabOptions {
   return options
 }
 
-/** Starts a new tab's agent while the user goes on; a failure shows in the tab's own state. */
-function startNewTabInBackground(
+async function startNewTab(
   workspaceManager: WorkspaceManager,
   workspace: Workspace,
   settings: AppSettings,
   forkSessionPath?: string,
-): void {
+): Promise<void> {
   const base = { cwd: workspace.path, ...(forkSessionPath && { forkSessionPath }) }
-  const options = applySettings(base, settings)
-  workspaceManager.startVellForWorkspace(workspace.id, options).catch((error: unknown) => {
-    appLog.warn('workspaces', 'Background tab Vell start failed', error)
-  })
+  await workspaceManager.startVellForWorkspace(workspace.id, await applySettings(base, settings))
 }
 
 export function registerWorkspaceHandlers(deps: WorkspaceHandlerDeps): void {
@@ -109,7 +105,7 @@ export function registerWorkspaceHandlers(deps: WorkspaceHandlerDeps): void {
     )
     await workspaceManager.startVellForWorkspace(
       workspaceId,
-      applyPermissionModeToStartOptions(resumed, settings),
+      await applyPermissionModeToStartOptions(resumed, settings),
     )
     return workspaceManager.getVellManager(workspaceId)?.getStatus() ?? stoppedStatus()
   })
@@ -130,7 +126,12 @@ export function registerWorkspaceHandlers(deps: WorkspaceHandlerDeps): void {
     const settings = await loadAppSettings()
     const workspace = await workspaceManager.createWorktreeWorkspace(options)
     if (options.startVell !== false) {
-      startNewTabInBackground(workspaceManager, workspace, settings, forkSessionPath)
+      // The user goes on meanwhile; a failure shows in the tab's own state.
+      startNewTab(workspaceManager, workspace, settings, forkSessionPath).catch(
+        (error: unknown) => {
+          appLog.warn('workspaces', 'Background tab Vell start failed', error)
+        },
+      )
     }
     return workspace
   })

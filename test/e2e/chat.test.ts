@@ -278,7 +278,7 @@ test('search steps through its matches and round, and Escape leaves the turn alo
     on: {
       prompt: [
         { run: [{ say: paragraphs('Line').join('\n\n') }, { call: call('read', {}, 'Needle') }] },
-        { run: [{ say: 'A needle, a NEEDLE.' }, { wait: 'forever' }] },
+        { run: [{ say: 'A needle, a NEEDLE. \\(\\text{needle}\\)' }, { wait: 'forever' }] },
       ].map((step) => [step]) as never,
     },
   })
@@ -291,18 +291,18 @@ test('search steps through its matches and round, and Escape leaves the turn alo
   await keys.press('Control+f')
   const bar = page.getByRole('search')
   await keys.type('NEEdle')
-  await bar.getByText('1/4').waitFor()
+  await bar.getByText('1/5').waitFor()
   const first = page.getByText('One needle', { exact: true }).last()
   await eventually(async () => expect((await first.boundingBox())!.y).toBeGreaterThan(100))
   const marked = () =>
     page.evaluate(() =>
       ['vell-search', 'vell-search-current'].map((name) => CSS.highlights.get(name)?.size ?? 0),
     )
-  expect(await marked()).toEqual([4, 1])
+  expect(await marked()).toEqual([5, 1])
   await keys.press('Shift+Enter')
-  await bar.getByText('4/4').waitFor()
+  await bar.getByText('5/5').waitFor()
   await keys.press('Enter')
-  await bar.getByText('1/4').waitFor()
+  await bar.getByText('1/5').waitFor()
   await keys.type('s')
   await bar.getByText('0/0').waitFor()
 

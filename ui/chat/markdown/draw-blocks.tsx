@@ -1,13 +1,21 @@
+import type { ElementContent } from 'hast'
 import { toJsxRuntime } from 'hast-util-to-jsx-runtime'
-import type { Html, RootContent } from 'mdast'
+import type { Html, Parents, RootContent } from 'mdast'
 import { type State, toHast } from 'mdast-util-to-hast'
 import { Fragment, memo, type ReactNode } from 'react'
 import { jsx, jsxs } from 'react/jsx-runtime'
 import { elements } from './elements'
 import { replaceMathElements } from './typeset-math'
 
-/** Raw HTML is shown as it is written. */
-const asText = (_: State, { value }: Html) => ({ type: 'text' as const, value })
+const BLOCK_PARENTS = new Set<Parents['type'] | undefined>(['root', 'blockquote', 'listItem'])
+
+/** Raw HTML is shown as it is written, a block of it as a block. */
+function asText(_: State, { value }: Html, parent: Parents | undefined): ElementContent {
+  const text = { type: 'text' as const, value }
+  if (!BLOCK_PARENTS.has(parent?.type)) return text
+  const properties = { className: ['markdown-plain'] }
+  return { type: 'element', tagName: 'p', properties, children: [text] }
+}
 
 /** Kept with the block, for the next view that shows the same. */
 const drawn = new WeakMap<RootContent[], ReactNode>()

@@ -42,7 +42,12 @@ export function Conversation({
 
   return (
     <>
-      <div ref={scrollerRef} className="chat-scroller" onScroll={handleScroll}>
+      <div
+        ref={scrollerRef}
+        className="chat-scroller"
+        style={{ scrollPaddingBottom: bottomPad }}
+        onScroll={handleScroll}
+      >
         {isLoading ? (
           <Loading />
         ) : (
@@ -102,7 +107,7 @@ const CommittedRows = memo(function CommittedRows() {
   )
   return (
     <NowContext value={useClock()}>
-      <ChatRows items={items} startAt={readingPlace(sessionId)} onRetry={retry} />
+      <ChatRows items={items} startAt={readingPlace(sessionId, messages)} onRetry={retry} />
     </NowContext>
   )
 })

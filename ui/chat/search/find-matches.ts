@@ -42,11 +42,20 @@ function endOffset(offsets: number[], end: number): number {
   return offsets[next]!
 }
 
+/** Formulas as screen readers get them, and buttons that show under the pointer only. */
+const NOT_DRAWN = '.katex-mathml, .visually-hidden, .chat-actions'
+
+const drawnText = (node: Node) => {
+  if (!(node instanceof Element)) return NodeFilter.FILTER_ACCEPT
+  return node.matches(NOT_DRAWN) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
+}
+
 /** Every match in the drawn text of an element, in document order. */
 export function findRanges(container: Element, query: string): Range[] {
   if (query === '') return []
   const ranges: Range[] = []
-  const texts = document.createTreeWalker(container, NodeFilter.SHOW_TEXT)
+  const shown = NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT
+  const texts = document.createTreeWalker(container, shown, drawnText)
   for (let node = texts.nextNode(); node; node = texts.nextNode()) {
     const text = node.nodeValue ?? ''
     if (text.trim() === '') continue

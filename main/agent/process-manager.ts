@@ -399,7 +399,6 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     if (child) {
       this.process = null
       this.detachChild()
-      child.stdin?.end()
       terminateTree(child)
     }
     this.protocol.resetDecoder()

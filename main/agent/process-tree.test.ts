@@ -29,10 +29,10 @@ async function family(trap = ''): Promise<{ root: ChildProcess; pids: number[] }
 
 test('lists what descends from a process', async () => {
   const { root, pids } = await family()
-  expect(descendantPids(root.pid!).sort()).toEqual(pids.slice(1).sort())
+  expect((await descendantPids(root.pid!)).sort()).toEqual(pids.slice(1).sort())
   terminateTree(root)
   for (const pid of pids) await gone(pid)
-  expect(descendantPids(root.pid!)).toEqual([])
+  expect(await descendantPids(root.pid!)).toEqual([])
 })
 
 test('what ignores SIGTERM is killed at the quit, whatever group it is in', async () => {
@@ -44,11 +44,11 @@ test('what ignores SIGTERM is killed at the quit, whatever group it is in', asyn
   for (const pid of pids) await gone(pid)
 })
 
-test('a quit without patience kills before it returns', async () => {
+test('a quit without patience kills at once', async () => {
   const { root } = await family("trap '' TERM;")
   const exit = once(root, 'exit')
   terminateTree(root)
-  void killRemainingTrees(0)
+  await killRemainingTrees(0)
   expect(await exit).toEqual([null, 'SIGKILL'])
 })
 

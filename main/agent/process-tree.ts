@@ -1,6 +1,7 @@
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { runProcess } from '../base/run-process'
 
 export const FORCE_KILL_TIMEOUT_MS = 3_000
 const PROCESS_TREE_TIMEOUT_MS = 2_000
@@ -8,24 +9,33 @@ const PROCESS_TREE_TIMEOUT_MS = 2_000
 interface DyingTree {
   root: ChildProcess
   descendants: number[]
+  /** Settles once all of them were told. */
+  asked: Promise<void>
   timer: NodeJS.Timeout
+  killed?: Promise<void>
 }
 
 /** Trees that were asked to end and have not been killed yet. */
 const dyingTrees = new Set<DyingTree>()
 
-/** Every process that descends from one of `roots`, parents before their children. */
-export function descendantPids(...roots: number[]): number[] {
-  if (process.platform === 'win32') return []
-  const listing = spawnSync('ps', ['-eo', 'pid=,ppid='], {
-    encoding: 'utf8',
-    timeout: PROCESS_TREE_TIMEOUT_MS,
-    maxBuffer: 16 * 1024 * 1024,
-  })
-  if (listing.status !== 0 || !listing.stdout) return []
+let nextListing: Promise<string> | undefined
 
+/** Agents that stop together share a listing; it is made after all of them asked. */
+function listProcesses(): Promise<string> {
+  nextListing ??= Promise.resolve().then(async () => {
+    nextListing = undefined
+    const options = { timeoutMs: PROCESS_TREE_TIMEOUT_MS }
+    const listing = await runProcess('ps', ['-eo', 'pid=,ppid='], options).catch(() => null)
+    return listing?.code === 0 ? listing.stdout : ''
+  })
+  return nextListing
+}
+
+/** Every process that descends from one of `roots`, parents before their children. */
+export async function descendantPids(...roots: number[]): Promise<number[]> {
+  if (process.platform === 'win32') return []
   const childrenOf = new Map<number, number[]>()
-  for (const line of listing.stdout.split('\n')) {
+  for (const line of (await listProcesses()).split('\n')) {
     const [pid, parent] = line.trim().split(/\s+/).map(Number)
     if (!Number.isInteger(pid) || !Number.isInteger(parent)) continue
     const siblings = childrenOf.get(parent!)
@@ -85,6 +95,7 @@ export function terminateTree(root: ChildProcess): void {
   const { pid } = root
   if (pid === undefined) return
   if (process.platform === 'win32') {
+    root.stdin?.end()
     spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true })
       .on('error', () => root.kill())
       .on('exit', () => root.kill())
@@ -92,12 +103,23 @@ export function terminateTree(root: ChildProcess): void {
   }
   if (lostItsId(root)) return
 
-  // Listed before any signal: orphans no longer show whose they were.
-  const descendants = descendantPids(pid)
-  signalGroup(root, 'SIGTERM')
-  for (const descendant of descendants) signal(descendant, 'SIGTERM')
-  const tree = { root, descendants, timer: setTimeout(() => killTree(tree), FORCE_KILL_TIMEOUT_MS) }
+  const tree: DyingTree = {
+    root,
+    descendants: [],
+    asked: Promise.resolve(),
+    timer: setTimeout(() => void killTree(tree), FORCE_KILL_TIMEOUT_MS),
+  }
+  tree.asked = askToEnd(tree)
   dyingTrees.add(tree)
+}
+
+async function askToEnd(tree: DyingTree): Promise<void> {
+  const { root } = tree
+  // Listed while the root is still there: orphans no longer show whose they were.
+  tree.descendants = await descendantPids(root.pid!)
+  root.stdin?.end()
+  signalGroup(root, 'SIGTERM')
+  for (const descendant of tree.descendants) signal(descendant, 'SIGTERM')
 }
 
 function survivors({ root, descendants }: DyingTree): number[] {
@@ -105,24 +127,29 @@ function survivors({ root, descendants }: DyingTree): number[] {
   return pids.filter(isRunning)
 }
 
-function killTree(tree: DyingTree): void {
+function killTree(tree: DyingTree): Promise<void> {
   clearTimeout(tree.timer)
-  dyingTrees.delete(tree)
+  tree.killed ??= killSurvivors(tree).finally(() => dyingTrees.delete(tree))
+  return tree.killed
+}
+
+async function killSurvivors(tree: DyingTree): Promise<void> {
+  await tree.asked
   const stubborn = survivors(tree)
   // They may have started others since they were asked to end.
-  const late = stubborn.length > 0 ? descendantPids(...stubborn) : []
+  const late = stubborn.length > 0 ? await descendantPids(...stubborn) : []
   signalGroup(tree.root, 'SIGKILL')
   for (const pid of [...stubborn, ...late]) signal(pid, 'SIGKILL')
 }
 
 /**
  * For the application's quit: gives the agents that were asked to end until `withinMs` to
- * do so, then kills the rest. With 0 everything is killed before the call returns.
+ * do so, then kills the rest.
  */
 export async function killRemainingTrees(withinMs: number): Promise<void> {
   const deadline = Date.now() + withinMs
   while (Date.now() < deadline && [...dyingTrees].some((tree) => survivors(tree).length > 0)) {
     await sleep(20)
   }
-  for (const tree of [...dyingTrees]) killTree(tree)
+  await Promise.all([...dyingTrees].map(killTree))
 }

@@ -26,6 +26,10 @@ export const isLive = (entry: SessionRuntimeEntry): boolean => {
   return status === 'starting' || status === 'running' || entry.startsInFlight > 0
 }
 
+/** A question to the user doesn't end the turn. */
+const isAtWork = (activity: SessionRuntimeInfo['activity']): boolean =>
+  activity === 'working' || activity === 'needs-approval'
+
 /** The open session tabs: who they are, which file each holds, which one is shown. */
 export class RuntimeTable {
   /** In creation order. */
@@ -144,9 +148,15 @@ export class RuntimeTable {
   }
 
   setActivity(entry: SessionRuntimeEntry, activity: SessionRuntimeInfo['activity']): void {
-    if (entry.info.activity === activity) return
-    entry.lastActiveAt = Date.now()
-    entry.info = { ...entry.info, activity }
+    const before = entry.info.activity
+    if (before === activity) return
+    const now = Date.now()
+    entry.lastActiveAt = now
+    entry.info = {
+      ...entry.info,
+      activity,
+      ...(isAtWork(activity) && !isAtWork(before) && { workingSince: now }),
+    }
     this.push(entry)
   }
 

@@ -75,6 +75,8 @@ export interface SessionRuntimeInfo extends VellStatus {
   sessionPath: string | null
   sessionId: string | null
   activity: SessionRuntimeActivity | null
+  /** When the turn began that it works on, or worked on last. */
+  workingSince?: number
   active: boolean
   promptRefusal?: string
   closed?: true

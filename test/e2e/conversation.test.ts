@@ -171,3 +171,15 @@ test('a turn goes on behind another session; of three quick clicks the last coun
   await reads('assistant of oak', 'go on')
   expect(await tabs.allInnerTexts()).toEqual(order)
 })
+
+test('a reload goes on counting the turn from its start', async () => {
+  const { page, say } = await openChat(() => ({
+    on: { prompt: [[{ run: [{ say: 'Working.' }, { wait: 'forever' }] }]] },
+  }))
+  const time = page.getByText(/^Working · /)
+  const seconds = async () => Number(/[\d.]+/.exec(await time.innerText())?.[0])
+  await say('go')
+  await eventually(async () => expect(await seconds()).toBeGreaterThanOrEqual(4))
+  await page.reload()
+  expect(await seconds()).toBeGreaterThanOrEqual(4)
+})

@@ -17,9 +17,7 @@ export function watchStore(
         editorDirty ? (previewTarget?.name ?? null) : null,
       )
     }
-    if (state.isStreaming && !previous.isStreaming) {
-      noteTurnStart(state.reattachedMidTurn ? state.activeSessionRuntimeId : null)
-    }
+    if (state.isStreaming && !previous.isStreaming) noteTurnStart()
     if (state.reattachedMidTurn && !previous.reattachedMidTurn) {
       void backfillStreamingText(store.setState, store.getState)
     }

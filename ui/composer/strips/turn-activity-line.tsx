@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react'
 import { hasRunningToolCall } from '../../chat/running-tool-calls'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { turnActivityTimes } from '../../store/chat/turn-activity'
+import { joinedTurnStart, turnActivityTimes } from '../../store/chat/turn-activity'
 import { formatSubagentDuration, wholeSeconds } from '../../subagents/format'
 import { turnActivity } from './turn-activity'
 
@@ -24,13 +24,19 @@ function RunningTurn({ onStop }: { onStop: () => void }) {
       [...streamingToolCalls.values()].some(({ isExecuting }) => isExecuting) ||
       hasRunningToolCall(messages.findLast(({ role }) => role === 'assistant')),
   )
+  const joinedStart = useAppStore(joinedTurnStart)
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
     const clock = setInterval(() => setNow(Date.now()), TICK_MS)
     return () => clearInterval(clock)
   }, [])
 
-  const { elapsed, silent, isStalled } = turnActivity(now, turnActivityTimes(), isBusy)
+  const times = turnActivityTimes()
+  const { elapsed, silent, isStalled } = turnActivity(
+    now,
+    { ...times, startedAt: joinedStart ?? times.startedAt },
+    isBusy,
+  )
   if (isStalled) {
     const text = t('chat.activity.stalled', {
       silent: formatSubagentDuration(wholeSeconds(silent)),

@@ -2,7 +2,6 @@ import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
-import { noteRuntimeWork } from '../chat/turn-activity'
 import { acceptedPromptAwaitsRun } from '../prompts/agent-runs'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
 import type { GetStore, SetStore } from '../store'
@@ -17,7 +16,6 @@ let endedFile: string | null = null
 /** Takes a record that main pushed; the chat follows the one of its session. */
 export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRuntimeInfo): void {
   const { runtimeId, status } = runtime
-  noteRuntimeWork(runtimeId, !runtime.closed && isWorking(runtime))
   if (runtime.closed) {
     if (get().activeSessionRuntimeId === runtimeId) {
       completeTurn(set, get)

@@ -162,6 +162,38 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   await chip.waitFor()
 })
 
+test('what is typed on the way to another project is for that one, however slow it opens', async () => {
+  const { app, page, home, keys, told } = await openChat()
+  const field = page.locator('.composer-text')
+  const second = join(home, 'second')
+  mkdirSync(second)
+  await keys.type('first prompt')
+  await keys.press('Enter')
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  await keys.press('Control+o')
+  await app.choosePath(second)
+  const projects = page.getByRole('navigation', { name: 'Project' })
+  const project = (name: string) => projects.locator('[data-current]', { hasText: name })
+  await project('second').waitFor()
+  await page.locator('.composer-text:focus').waitFor()
+  await keys.type('half a thought')
+
+  app.process.kill('SIGSTOP')
+  await keys.press('Control+Shift+BracketLeft')
+  await keys.type('at once')
+  await keys.press('Enter')
+  await keys.type('for the ')
+  app.process.kill('SIGCONT')
+  await project('first').waitFor()
+  await keys.type('first')
+  expect(await textOf(field)).toBe('for the first')
+  await eventually(() => expect(told()).toEqual(['prompt first prompt', 'prompt at once']))
+  await page.getByRole('main').getByText('first prompt', { exact: true }).first().waitFor()
+
+  await keys.press('Control+Shift+BracketRight')
+  await eventually(async () => expect(await textOf(field)).toBe('half a thought'))
+})
+
 test('what is typed while a session comes up waits for it', async () => {
   const home = createHome()
   const [folder, log, ready] = ['first', 'agent.log', 'ready'].map((name) => join(home, name))

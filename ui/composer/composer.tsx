@@ -82,7 +82,9 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
 
   function sendNow() {
     const state = useAppStore.getState()
-    if (!state.isStreaming && isSessionOnItsWay(state)) {
+    // The turn that is still shown belongs to the workspace that is being left.
+    const isTurnHere = state.isStreaming && state.awaitedWorkspaceId === null
+    if (!isTurnHere && isSessionOnItsWay(state)) {
       queue()
       return
     }

@@ -1,6 +1,6 @@
 import type { CouncilMemberResult } from '../../../shared/types/council'
 import type { CouncilMemberId } from '../../../shared/types/settings'
-import { composerWorkspaceId } from '../prompts/composer'
+import { shownWorkspaceId } from '../prompts/composer'
 import { deliverPrompt } from '../prompts/deliver'
 import { sessionLoadGeneration } from '../sessions/navigation'
 import type { Slice } from '../store'
@@ -30,7 +30,7 @@ export const createCouncilSlice: Slice<CouncilSlice> = (set, get) => ({
     const plan = run?.phase === 'awaiting-approval' ? run.consensus : undefined
     if (!plan?.trim()) return
     const generation = sessionLoadGeneration()
-    const workspaceId = composerWorkspaceId(get())
+    const workspaceId = shownWorkspaceId(get())
     set({ councilRun: null })
     const message = buildImplementationPrompt(plan)
     if (await deliverPrompt(set, get, { message })) return

@@ -42,9 +42,12 @@ export interface ComposerSlice {
   clearComposerFocusRequest: () => void
 }
 
-/** The composer and its queue belong to a workspace, or to none (""). */
-export const composerWorkspaceId = ({ activeWorkspace }: AppStore): string =>
-  activeWorkspace?.id ?? ''
+/** The chat and its queue belong to a workspace, or to none (""). */
+export const shownWorkspaceId = ({ activeWorkspace }: AppStore): string => activeWorkspace?.id ?? ''
+
+/** The composer goes ahead to the workspace that the user has chosen: what is typed is for that. */
+export const composerWorkspaceId = (state: AppStore): string =>
+  state.awaitedWorkspaceId ?? shownWorkspaceId(state)
 
 export const createComposerSlice: Slice<ComposerSlice> = (set, get) => ({
   composerDrafts: {},

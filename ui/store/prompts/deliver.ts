@@ -19,7 +19,7 @@ import { isActiveSessionListed, scheduleSessionListRefresh } from '../sessions/l
 import { isBetweenSessions, isSessionChanging, whileInWorkspace } from '../sessions/navigation'
 import type { AppStore, GetStore, SetStore } from '../store'
 import { forgetPrompt, notePromptAccepted, notePromptSent } from './agent-runs'
-import { composerWorkspaceId } from './composer'
+import { shownWorkspaceId } from './composer'
 import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
 import { releaseSendQueue, settleSendQueue } from './queued'
 import { refusalText } from './refusal'
@@ -91,7 +91,7 @@ async function steer(
   prompt: ComposedPrompt,
   isTarget: () => boolean,
 ): Promise<void> {
-  const workspaceId = composerWorkspaceId(get())
+  const workspaceId = shownWorkspaceId(get())
   recordLocalEcho(prompt.message)
   try {
     const { steer: steerTurn } = window.vellDesktop.commands
@@ -110,7 +110,7 @@ async function startTurn(
   isTarget: () => boolean,
 ): Promise<void> {
   const { settings, vellEngine } = get()
-  const workspaceId = composerWorkspaceId(get())
+  const workspaceId = shownWorkspaceId(get())
   const isPlanning = settings?.permissionMode === 'plan-readonly'
   const text = isPlanning ? buildPlanningPrompt(prompt.message) : prompt.message
   const images = prompt.options?.images

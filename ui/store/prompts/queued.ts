@@ -2,7 +2,7 @@ import type { ComposerAttachment } from '../../../shared/types/files'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { isSameSession, type SessionIdentity, shownSession } from '../sessions/identity'
 import type { AppStore, GetStore, SetStore } from '../store'
-import { composerWorkspaceId } from './composer'
+import { shownWorkspaceId } from './composer'
 
 export interface QueuedPrompt {
   id: string
@@ -17,9 +17,9 @@ export interface QueuedPrompt {
 /** By workspace id ("" without a workspace); a workspace without any is absent. */
 export type SendQueues = Record<string, QueuedPrompt[]>
 
-/** The chat waits for its session: for the agent, the history or both. */
-export const isSessionOnItsWay = ({ vellStatus, sessionLoading }: AppStore): boolean =>
-  vellStatus === 'starting' || sessionLoading
+/** The chat waits for its session: for the workspace, the agent or the history. */
+export const isSessionOnItsWay = (state: AppStore): boolean =>
+  state.awaitedWorkspaceId !== null || state.vellStatus === 'starting' || state.sessionLoading
 
 /** What was written before there was any session is for the first that comes. */
 export function isForShownSession(state: AppStore, { session }: QueuedPrompt): boolean {
@@ -89,7 +89,7 @@ export function withoutHeld(held: string[], workspaceId: string): string[] {
 }
 
 export function holdSendQueue(set: SetStore, get: GetStore): void {
-  const workspaceId = composerWorkspaceId(get())
+  const workspaceId = shownWorkspaceId(get())
   set(({ sendQueues, heldSendQueues }) => ({
     sendQueues: withoutAwaiting(sendQueues, workspaceId),
     heldSendQueues: withHeld(heldSendQueues, workspaceId),
@@ -104,7 +104,7 @@ export function withoutAwaiting(queues: SendQueues, workspaceId: string): SendQu
 }
 
 export function releaseSendQueue(set: SetStore, get: GetStore): void {
-  const workspaceId = composerWorkspaceId(get())
+  const workspaceId = shownWorkspaceId(get())
   set(({ heldSendQueues }) => ({ heldSendQueues: withoutHeld(heldSendQueues, workspaceId) }))
 }
 
@@ -115,7 +115,7 @@ export function settleSendQueue(set: SetStore, get: GetStore, failed: boolean): 
     return
   }
   const state = get()
-  const workspaceId = composerWorkspaceId(state)
+  const workspaceId = shownWorkspaceId(state)
   if (state.heldSendQueues.includes(workspaceId)) return
   const next = state.sendQueues[workspaceId]?.find((prompt) => isForShownSession(state, prompt))
   if (next) void get().sendQueuedPromptNow(workspaceId, next.id)

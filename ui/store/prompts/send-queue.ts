@@ -2,9 +2,9 @@ import type { ComposerAttachment } from '../../../shared/types/files'
 import { composePrompt } from '../../composer/compose-prompt'
 import { generateId } from '../ids'
 import { shownSession } from '../sessions/identity'
-import { isSessionChanging } from '../sessions/navigation'
+import { isSessionChanging, requestedSession } from '../sessions/navigation'
 import type { GetStore, SetStore, Slice } from '../store'
-import { composerWorkspaceId } from './composer'
+import { shownWorkspaceId } from './composer'
 import { deliverPrompt } from './deliver'
 import {
   holdSendQueue,
@@ -36,7 +36,10 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
       id: generateId(),
       text,
       attachments,
-      session: shownSession(state),
+      session:
+        workspaceId === shownWorkspaceId(state)
+          ? shownSession(state)
+          : { runtimeId: null, file: null },
       awaitsSession: isSessionOnItsWay(state),
     }
     set(({ sendQueues }) => ({ sendQueues: withQueued(sendQueues, workspaceId, prompt) }))
@@ -44,7 +47,7 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
   removeQueuedPrompt: (workspaceId, promptId) =>
     set(({ sendQueues }) => ({ sendQueues: withoutQueued(sendQueues, workspaceId, promptId) })),
   sendQueuedPromptNow: async (workspaceId, promptId) => {
-    if (workspaceId !== composerWorkspaceId(get())) return
+    if (workspaceId !== shownWorkspaceId(get())) return
     const queue = get().sendQueues[workspaceId] ?? []
     const place = queue.findIndex(({ id }) => id === promptId)
     const prompt = queue[place]
@@ -65,8 +68,8 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
   const state = get()
   if (isSessionOnItsWay(state) || state.isStreaming) return
   // Another change follows, once the session is there.
-  if (isSessionChanging()) return
-  const workspaceId = composerWorkspaceId(state)
+  if (isSessionChanging() || requestedSession() !== null) return
+  const workspaceId = shownWorkspaceId(state)
   // The turn that the others waited for has ended while another session was shown.
   const isHeld = state.heldSendQueues.includes(workspaceId)
   const first = state.sendQueues[workspaceId]?.find(
@@ -80,7 +83,7 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
 
 /** The session could not be opened: what was written for it goes back where it came from. */
 export function returnQueuedFor(get: GetStore, file: string): void {
-  const workspaceId = composerWorkspaceId(get())
+  const workspaceId = shownWorkspaceId(get())
   const queue = get().sendQueues[workspaceId] ?? []
   for (const { id, text, attachments, session, awaitsSession } of queue) {
     if (!awaitsSession || session.file !== file) continue

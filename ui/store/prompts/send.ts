@@ -5,7 +5,7 @@ import { addNotice } from '../chat/messages'
 import { expectSuccess } from '../failures'
 import { whileShown } from '../sessions/navigation'
 import type { GetStore, Slice } from '../store'
-import { composerWorkspaceId } from './composer'
+import { shownWorkspaceId } from './composer'
 import { deliverPrompt } from './deliver'
 import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
 import { holdSendQueue } from './queued'
@@ -21,7 +21,7 @@ export interface PromptsSlice {
 
 export const createPromptsSlice: Slice<PromptsSlice> = (set, get) => ({
   sendPrompt: async (message, options) => {
-    const workspaceId = composerWorkspaceId(get())
+    const workspaceId = shownWorkspaceId(get())
     if (await deliverPrompt(set, get, { message, options })) return
     get().returnToComposer(workspaceId, draftOfPrompt({ message, options }))
   },

@@ -2,7 +2,7 @@ import type { ChatMessage } from '../../chat/types'
 import { draftOfPrompt } from '../../composer/compose-prompt'
 import { whileShown } from '../sessions/navigation'
 import type { GetStore, SetStore } from '../store'
-import { composerWorkspaceId } from './composer'
+import { shownWorkspaceId } from './composer'
 import { consumeLocalEcho } from './local-echoes'
 
 /** On their way to the agent, which has not told yet that they wait there. */
@@ -23,7 +23,7 @@ export async function whileSteering<Reply>(text: string, reply: Promise<Reply>):
  */
 export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
   const isShown = whileShown(get)
-  const workspaceId = composerWorkspaceId(get())
+  const workspaceId = shownWorkspaceId(get())
   const { messages, pendingSteering } = get()
   const waiting = [...pendingSteering, ...unanswered]
   return () => {

@@ -7,7 +7,7 @@ import { t } from '../../i18n'
 import { forkPointForUserMessage, normalizeForkMessages } from '../../sessions/fork-points'
 import { buildLineageTree, type SessionLineageNode } from '../../sessions/lineage'
 import { addNotice } from '../chat/messages'
-import { composerWorkspaceId } from '../prompts/composer'
+import { shownWorkspaceId } from '../prompts/composer'
 import type { GetStore, Slice } from '../store'
 import { whileUserStays } from './navigation'
 
@@ -99,7 +99,7 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
 })
 
 async function editAndResend(get: GetStore, messageId: string, text: string): Promise<boolean> {
-  const workspaceId = composerWorkspaceId(get())
+  const workspaceId = shownWorkspaceId(get())
   const isStaying = whileUserStays(get)
   const isForked = await forkBefore(get, messageId, isStaying)
   if (!isStaying()) {

@@ -20,8 +20,10 @@ export async function showWorkspace(
   id: string,
   { awaitingSession = false, skipDirtyConfirm = false }: ActivationOptions = {},
 ): Promise<boolean> {
-  if (get().activeWorkspace?.id === id) return true
+  const { activeWorkspace, awaitedWorkspaceId } = get()
+  if (activeWorkspace?.id === id && awaitedWorkspaceId === null) return true
   if (!skipDirtyConfirm && !(await get().confirmDiscardEditorChanges())) return false
+  set({ awaitedWorkspaceId: id })
   try {
     const workspace = await whileMainMoves(window.vellDesktop.workspace.setActive(id))
     get().setPermissionRulesDraft('workspace', null)
@@ -29,11 +31,13 @@ export async function showWorkspace(
     arriveAtSession()
     get().clearMessages()
     const isLive = workspaceHasLiveVell(get().sessionRuntimes, id)
-    set(({ workspaces }) => {
+    set((state) => {
+      const { workspaces } = state
       const place = workspaces.findIndex((known) => known.id === id)
       return {
         workspaces: place < 0 ? [...workspaces, workspace] : workspaces.with(place, workspace),
         activeWorkspace: workspace,
+        ...noLongerAwaited(state, id),
         ...noSession(),
         vellStatus: isLive ? 'running' : 'stopped',
         sessionLoading: isLive || awaitingSession,
@@ -46,10 +50,15 @@ export async function showWorkspace(
     else void get().openLastSession()
     return true
   } catch (error) {
+    set((state) => noLongerAwaited(state, id))
     addNotice(get, t('store.messages.switchWorkspaceError', { detail: messageOf(error) }))
     return false
   }
 }
+
+/** The user may have chosen another one meanwhile. */
+const noLongerAwaited = ({ awaitedWorkspaceId }: AppStore, id: string): Partial<AppStore> =>
+  awaitedWorkspaceId === id ? { awaitedWorkspaceId: null } : {}
 
 function joinLiveSession(set: SetStore, get: GetStore, workspaceId: string): void {
   const runtime = Object.values(get().sessionRuntimes).find(

@@ -24,6 +24,8 @@ type LinkedTaskDialog = { view: 'start' } | { view: 'edit'; setId: string | null
 export interface WorkspacesSlice {
   workspaces: Workspace[]
   activeWorkspace: Workspace | null
+  /** The one that main was asked to show next. */
+  awaitedWorkspaceId: string | null
   /** Workspace ids in the order the user gave their tabs. */
   projectTabOrder: string[]
   linkedTaskDialog: LinkedTaskDialog | null
@@ -79,6 +81,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
   return {
     workspaces: [],
     activeWorkspace: null,
+    awaitedWorkspaceId: null,
     projectTabOrder: readProjectTabOrder(),
     linkedTaskDialog: null,
     setLinkedTaskDialog: (linkedTaskDialog) => set({ linkedTaskDialog }),

@@ -2,7 +2,13 @@ import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { FileTreeNode } from '../../shared/types/files'
+import { mapWithConcurrency } from '../base/map-with-concurrency'
 import type { IgnoreRule } from './ignore-rules'
+
+/** All at once, a large project would hold up everything else. */
+const FOLDERS_AT_ONCE = 8
+
+type FolderNode = FileTreeNode & { children: FileTreeNode[] }
 
 const byName = new Intl.Collator()
 
@@ -25,10 +31,9 @@ async function listTreeEntries(folder: string, depth: number, isIgnored: IgnoreR
 }
 
 /** Null for a link that leads nowhere. */
-async function isFolder(path: string, entry: Dirent): Promise<boolean | null> {
-  if (!entry.isSymbolicLink()) return entry.isDirectory()
+async function leadsToFolder(link: string): Promise<boolean | null> {
   try {
-    return (await stat(path)).isDirectory()
+    return (await stat(link)).isDirectory()
   } catch (error) {
     if (isSystemError(error)) return null
     throw error
@@ -40,25 +45,34 @@ export async function buildTree(
   maxDepth: number,
   isIgnored: IgnoreRule,
 ): Promise<FileTreeNode> {
-  const listChildren = async (folder: string, relativePath: string, depth: number) => {
-    if (depth >= maxDepth) return []
-    const entries = await listTreeEntries(folder, depth, isIgnored)
-    const nodes = await Promise.all(
-      entries.map(async (entry): Promise<FileTreeNode | null> => {
-        const { name } = entry
-        const path = join(folder, name)
-        const below = relativePath ? `${relativePath}/${name}` : name
-        const hasChildren = await isFolder(path, entry)
-        if (hasChildren === null) return null
-        if (!hasChildren) return { name, path, relativePath: below, type: 'file' }
-        const children = await listChildren(path, below, depth + 1)
-        return { name, path, relativePath: below, type: 'directory', children }
-      }),
-    )
-    return nodes.filter((node) => node !== null)
+  /** Answers the folders among what it found. */
+  const fill = async (folder: FolderNode, depth: number): Promise<FolderNode[]> => {
+    const folders: FolderNode[] = []
+    for (const entry of await listTreeEntries(folder.path, depth, isIgnored)) {
+      const { name } = entry
+      const path = join(folder.path, name)
+      const relativePath = folder.relativePath ? `${folder.relativePath}/${name}` : name
+      const hasChildren = entry.isSymbolicLink() ? await leadsToFolder(path) : entry.isDirectory()
+      if (hasChildren === null) continue
+      if (hasChildren) {
+        const below: FolderNode = { name, path, relativePath, type: 'directory', children: [] }
+        folder.children.push(below)
+        folders.push(below)
+      } else {
+        folder.children.push({ name, path, relativePath, type: 'file' })
+      }
+    }
+    return folders
   }
 
   const node = { name: basename(root), path: root, relativePath: '' }
   if (!(await stat(root)).isDirectory()) return { ...node, type: 'file' }
-  return { ...node, type: 'directory', children: await listChildren(root, '', 0) }
+  const tree: FolderNode = { ...node, type: 'directory', children: [] }
+  let level = [tree]
+  for (let depth = 0; depth < maxDepth && level.length > 0; depth++) {
+    level = (
+      await mapWithConcurrency(level, FOLDERS_AT_ONCE, (folder) => fill(folder, depth))
+    ).flat()
+  }
+  return tree
 }

@@ -31,6 +31,8 @@ interface WatchedFolder {
 /** Tells a folder from a later one of the same name. */
 const identify = ({ ino, birthtimeMs }: Stats) => `${ino} ${birthtimeMs}`
 
+/** More at once would each be a small pause, and together a long one. */
+const ENTERED_AT_ONCE = 8
 const OUT_OF_WATCHES = ['ENOSPC', 'EMFILE']
 
 /** Reports what changes below a folder from now on; links are not followed. Answers the function that ends it. */
@@ -78,7 +80,25 @@ export function watchFolderTree(root: string, options: FolderWatchOptions): () =
     }
   }
 
-  const enter = async (path: string, level: number, isNew: boolean): Promise<void> => {
+  const toEnter: Parameters<typeof enterNow>[] = []
+  let entering = 0
+  const enter = (...folder: Parameters<typeof enterNow>) => {
+    toEnter.push(folder)
+    enterMore()
+  }
+  const enterMore = () => {
+    while (entering < ENTERED_AT_ONCE) {
+      const next = toEnter.pop()
+      if (!next) return
+      entering++
+      void enterNow(...next).finally(() => {
+        entering--
+        enterMore()
+      })
+    }
+  }
+
+  const enterNow = async (path: string, level: number, isNew: boolean): Promise<void> => {
     if (stopped || level > depth || folders.has(path)) return
     // The watch first: what appears during the listing is then seen by either.
     const folder: WatchedFolder = {
@@ -91,16 +111,13 @@ export function watchFolderTree(root: string, options: FolderWatchOptions): () =
     try {
       folder.identity = identify(await lstat(path))
       const found = await readdir(path, { withFileTypes: true })
-      await Promise.all(
-        found.map(async (entry) => {
-          if (isIgnored(entry.name, level)) return
-          const below = join(path, entry.name)
-          const isFolder = entry.isDirectory()
-          folder.entries.set(entry.name, isFolder)
-          if (isNew) report(isFolder ? 'addDir' : 'add', below)
-          if (isFolder) await enter(below, level + 1, isNew)
-        }),
-      )
+      for (const entry of found) {
+        if (isIgnored(entry.name, level)) continue
+        const isFolder = entry.isDirectory()
+        folder.entries.set(entry.name, isFolder)
+        if (isNew) report(isFolder ? 'addDir' : 'add', join(path, entry.name))
+        if (isFolder) enter(join(path, entry.name), level + 1, isNew)
+      }
     } catch (error) {
       fail(error, path)
     }
@@ -134,7 +151,7 @@ export function watchFolderTree(root: string, options: FolderWatchOptions): () =
     folder.entries.set(name, isFolder)
     if (!isFolder) return report(wasFolder === false ? 'change' : 'add', path)
     report('addDir', path)
-    await enter(path, folder.level + 1, true)
+    enter(path, folder.level + 1, true)
   }
 
   const settleQuiet = () => {
@@ -149,7 +166,7 @@ export function watchFolderTree(root: string, options: FolderWatchOptions): () =
     poll = undefined
   }
 
-  void enter(root, 0, false)
+  enter(root, 0, false)
 
   return () => {
     stopped = true

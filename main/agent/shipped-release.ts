@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID, webcrypto } from 'node:crypto'
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -53,12 +53,16 @@ function readInstalledVellVersion(releaseDir: string): string | null {
   }
 }
 
+/** Off the main thread, unlike a hash object. */
+const sha256Of = async (bytes: Uint8Array): Promise<string> =>
+  Buffer.from(await webcrypto.subtle.digest('SHA-256', bytes)).toString('hex')
+
 async function readArchive({ tarballPath, sha256 }: BundledVellPackage): Promise<Buffer> {
   if ((await stat(tarballPath)).size > MAX_ARCHIVE_BYTES) {
     throw new Error('bundled package is too large')
   }
   const archive = await readFile(tarballPath)
-  if (sha256 !== null && createHash('sha256').update(archive).digest('hex') !== sha256) {
+  if (sha256 !== null && (await sha256Of(archive)) !== sha256) {
     throw new Error('bundled package failed its integrity check')
   }
   return archive

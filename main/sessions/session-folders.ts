@@ -1,8 +1,11 @@
 import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { mapWithConcurrency } from '../base/map-with-concurrency'
 
 export const SESSION_FILE_EXTENSION = '.jsonl'
+/** Thousands at once would hold up everything else when they are answered. */
+const STAT_CONCURRENCY = 16
 
 export interface SessionFile {
   path: string
@@ -37,12 +40,11 @@ export async function allSessionFilePaths(folder: string): Promise<string[]> {
 }
 
 export async function projectSessionFiles(projectDir: string): Promise<SessionFile[]> {
-  const files = await Promise.all(
-    (await sessionFilePaths(projectDir)).map((path) =>
-      stat(path).then(
-        ({ mtimeMs }): SessionFile => ({ path, modifiedAt: mtimeMs }),
-        () => null,
-      ),
+  const paths = await sessionFilePaths(projectDir)
+  const files = await mapWithConcurrency(paths, STAT_CONCURRENCY, (path) =>
+    stat(path).then(
+      ({ mtimeMs }): SessionFile => ({ path, modifiedAt: mtimeMs }),
+      () => null,
     ),
   )
   return files.filter((file) => file !== null)

@@ -9,6 +9,7 @@ import { readSessionMetadataCached } from './session-metadata'
 import { engineForSessionPath, getSessionRoots } from './session-roots'
 
 const MAX_SESSION_LIST = 100
+const FOLDER_CONCURRENCY = 4
 const SESSION_NAME_READ_CONCURRENCY = 24
 
 interface Found {
@@ -20,31 +21,29 @@ interface Found {
 async function collectRoot(root: string, workspaces: Map<string, Workspace>): Promise<Found[]> {
   const engine = engineForSessionPath(root) ?? 'vell'
   const names = (await projectFolders(root)).filter((name) => !isSessionArtifactDir(name))
-  const found = await Promise.all(
-    names.map(async (name) => {
-      const workspace =
-        workspaces.get(pathGroupKey(name)) ?? workspaces.get(pathGroupKey(sanitizePath(name)))
-      const projectPath = workspace?.path ?? desanitizeSessionDir(name)
-      const projectName = workspace?.name ?? baseName(projectPath)
-      const files = await projectSessionFiles(join(root, name))
-      return files.map(
-        ({ path, modifiedAt }): Found => ({
-          entry: {
-            path,
-            sessionId: sessionIdOf(path),
-            engine,
-            name: null,
-            preview: null,
-            contentState: 'unknown',
-            lastModified: modifiedAt,
-            projectPath,
-            projectName,
-          },
-          isMatched: workspace !== undefined,
-        }),
-      )
-    }),
-  )
+  const found = await mapWithConcurrency(names, FOLDER_CONCURRENCY, async (name) => {
+    const workspace =
+      workspaces.get(pathGroupKey(name)) ?? workspaces.get(pathGroupKey(sanitizePath(name)))
+    const projectPath = workspace?.path ?? desanitizeSessionDir(name)
+    const projectName = workspace?.name ?? baseName(projectPath)
+    const files = await projectSessionFiles(join(root, name))
+    return files.map(
+      ({ path, modifiedAt }): Found => ({
+        entry: {
+          path,
+          sessionId: sessionIdOf(path),
+          engine,
+          name: null,
+          preview: null,
+          contentState: 'unknown',
+          lastModified: modifiedAt,
+          projectPath,
+          projectName,
+        },
+        isMatched: workspace !== undefined,
+      }),
+    )
+  })
   return found.flat()
 }
 

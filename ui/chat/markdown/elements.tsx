@@ -105,15 +105,25 @@ function PlainCode({ children }: { children: ReactNode }) {
   const text = typeof children === 'string' ? children : ''
   const onContextMenu = useCodeMenu(text)
   if (looksLikeFilePath(text)) {
+    const open = () => void openFileFromChat(text)
     return (
-      <button
-        type="button"
-        className="link markdown-file"
-        onClick={() => void openFileFromChat(text)}
+      // biome-ignore lint/a11y/useSemanticElements: a real button doesn't break over lines with the text
+      <span
+        role="button"
+        tabIndex={0}
+        className="markdown-file"
+        onClick={() => {
+          if (!getSelectedText()) open()
+        }}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' && event.key !== ' ') return
+          event.preventDefault()
+          open()
+        }}
         onContextMenu={onContextMenu}
       >
         <code>{children}</code>
-      </button>
+      </span>
     )
   }
   const copy = () => {

@@ -47,6 +47,7 @@ test.each([
 test.each([
   ['<img src=x onerror=alert(1)>', 'onerror=alert(1)&gt;'],
   ['a <b>word</b>', 'a &lt;b&gt;word&lt;/b&gt;'],
+  ['<p>a</p>\n\n<p>b</p>', '&lt;p&gt;a&lt;/p&gt;</p><p '],
   ['[a](javascript:alert(1))', '<a>a</a>'],
   ['![a](javascript:alert(1))', '<img alt="a"/>'],
   ['\\(\\href{javascript:alert(1)}{x}\\)', 'katex'],

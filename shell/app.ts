@@ -151,7 +151,8 @@ class Application
   }
 
   getLocale(): string {
-    return Intl.DateTimeFormat().resolvedOptions().locale
+    // Other formatters answer the same, but take a tenth of a second to load.
+    return new Intl.PluralRules().resolvedOptions().locale
   }
 
   getPreferredSystemLanguages(): string[] {

@@ -1,10 +1,11 @@
-import { existsSync, realpathSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent-engine'
 import { t } from '../../shared/i18n'
 import type { AgentEngineKind } from '../../shared/types/agent'
 import type { BuiltinModelsReport } from '../../shared/types/extensions'
 import { describeVellStartFailure, getVellCliForEngine } from '../agent/cli'
+import { exists } from '../base/exists'
 import { type CatalogDump, parseCatalogDump, runCatalogDump } from './catalog-dump'
 import {
   forgetConfiguredModels,
@@ -49,7 +50,7 @@ async function readCatalog(
 ): Promise<CatalogDump | { error: string }> {
   const key = `${engine}\0${script}`
   if (stored?.key === key && Date.now() - stored.at < MODELS_CACHE_TTL_MS) return stored.catalog
-  const entry = findCatalogEntry(script)
+  const entry = await findCatalogEntry(script)
   if (!entry) {
     const label = agentEngineLabel(engine) ?? DEFAULT_AGENT_ENGINE_LABEL
     return { error: t('builtinModels.errors.noCatalog', { engine: label }) }
@@ -63,19 +64,12 @@ async function readCatalog(
 }
 
 /** The agent's own module of providers, above its script. */
-function findCatalogEntry(script: string): string | null {
-  for (let folder = dirname(resolveLinks(script)); ; folder = dirname(folder)) {
+async function findCatalogEntry(script: string): Promise<string | null> {
+  // Package managers put a link to the script on the search path.
+  const file = await realpath(script).catch(() => script)
+  for (let folder = dirname(file); ; folder = dirname(folder)) {
     const entry = join(folder, ...CATALOG_MODULE)
-    if (existsSync(entry)) return entry
+    if (await exists(entry)) return entry
     if (folder === dirname(folder)) return null
-  }
-}
-
-/** Package managers put a link to the script on the search path. */
-function resolveLinks(path: string): string {
-  try {
-    return realpathSync(path)
-  } catch {
-    return path
   }
 }

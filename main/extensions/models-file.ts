@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parse, stringify } from 'yaml'
@@ -11,6 +10,7 @@ import type {
   ModelsReadResult,
 } from '../../shared/types/extensions'
 import { isRecord, messageOf } from '../../shared/values'
+import { exists } from '../base/exists'
 import { writeStoreFile } from '../base/store-file'
 
 type ModelsFormat = 'json' | 'yaml'
@@ -27,12 +27,17 @@ const QOR_FILES = ['models.yml', 'models.yaml', 'models.json']
 /** It may hold keys. */
 const NEW_FILE_MODE = 0o600
 
-export function resolveModelsFile(engine: AgentEngineKind, home: string): ModelsFileLocation {
+async function qorFileIn(dir: string): Promise<string> {
+  for (const name of QOR_FILES) if (await exists(join(dir, name))) return name
+  return 'models.yml'
+}
+
+export async function resolveModelsFile(
+  engine: AgentEngineKind,
+  home: string,
+): Promise<ModelsFileLocation> {
   const dir = join(home, engine === 'qor' ? '.qor' : '.vell', 'agent')
-  const name =
-    engine === 'qor'
-      ? (QOR_FILES.find((file) => existsSync(join(dir, file))) ?? 'models.yml')
-      : 'models.json'
+  const name = engine === 'qor' ? await qorFileIn(dir) : 'models.json'
   return { dir, file: join(dir, name), name, format: name.endsWith('.json') ? 'json' : 'yaml' }
 }
 
@@ -59,7 +64,7 @@ function serializeModelsFile(config: ModelsConfig, format: ModelsFormat): string
 }
 
 export async function readModelsConfigFile(engine: AgentEngineKind): Promise<ModelsReadResult> {
-  const { file, name, format } = modelsFileLocation(engine)
+  const { file, name, format } = await modelsFileLocation(engine)
   const location: ModelsFileInfo = { engine, file, name }
   const fail = (failure: ModelsReadFailure, raw: string): ModelsReadResult => ({
     error: describeModelsReadFailure(name, failure),
@@ -88,7 +93,7 @@ export async function writeModelsConfigFile(
   config: ModelsConfig,
   engine: AgentEngineKind,
 ): Promise<void> {
-  const { file, format } = modelsFileLocation(engine)
+  const { file, format } = await modelsFileLocation(engine)
   // The file is the user's: a link stays a link, and who may read it stays the same.
   const target = await realpath(file).catch(() => file)
   const mode = await stat(target).then(

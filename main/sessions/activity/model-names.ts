@@ -12,7 +12,7 @@ const configuredModelsFile = () =>
 
 /** The names that the user's models file gives to model ids; none when it can't be read. */
 export async function readModelNames(modelsPath?: string): Promise<[id: string, name: string][]> {
-  const { file, format } = modelsPath ? modelsFileOf(modelsPath) : configuredModelsFile()
+  const { file, format } = modelsPath ? modelsFileOf(modelsPath) : await configuredModelsFile()
   let config: unknown
   try {
     config = parseModelsFile(await readFile(file, 'utf8'), format)

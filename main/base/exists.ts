@@ -1,0 +1,8 @@
+import { access } from 'node:fs/promises'
+
+/** Like `existsSync`, for paths on disks that may keep us waiting. */
+export const exists = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  )

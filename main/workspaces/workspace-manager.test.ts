@@ -139,7 +139,9 @@ test('a worktree tab is made, found again by its task, and kept while it holds w
     { worktreeRemoved: true },
   ])
   expect(existsSync(clean.path)).toBe(false)
-  expect(await opened).toMatchObject({ closed: true, status: 'stopped' })
+  // Stopped, or refused since its folder was gone already.
+  expect((await opened).status).toMatch(/^(stopped|error)$/)
+  expect(manager.getSessionRuntimes(clean.id)).toEqual([])
 })
 
 test('a worktree of the user is never handed to an agent', async () => {

@@ -192,6 +192,25 @@ test('what is typed on the way to another project is for that one, however slow 
 
   await keys.press('Control+Shift+BracketRight')
   await eventually(async () => expect(await textOf(field)).toBe('half a thought'))
+  await project('second').waitFor()
+
+  await page.getByRole('button', { name: 'View all' }).click()
+  const session = page.locator('.session-entry', { hasText: 'first prompt' })
+  await session.waitFor()
+  app.process.kill('SIGSTOP')
+  await session.click()
+  await page.locator('.composer-text:focus').waitFor()
+  await keys.type(' one')
+  expect(await textOf(field)).toBe('for the first one')
+  app.process.kill('SIGCONT')
+  await project('first').waitFor()
+
+  app.process.kill('SIGSTOP')
+  await keys.press('Control+Shift+BracketRight')
+  expect(await textOf(field)).toBe('half a thought')
+  await keys.press('Control+Shift+BracketRight')
+  expect(await textOf(field)).toBe('for the first one')
+  app.process.kill('SIGCONT')
 })
 
 test('what is typed while a session comes up waits for it', async () => {

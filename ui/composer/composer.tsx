@@ -1,5 +1,6 @@
 import { composerWorkspaceId } from '../store/prompts/composer'
 import { isSessionOnItsWay, type QueuedPrompt } from '../store/prompts/queued'
+import { requestedSession } from '../store/sessions/navigation'
 import './composer.css'
 import { Paperclip } from 'lucide-react'
 import { type ClipboardEvent, type KeyboardEvent, useRef } from 'react'
@@ -84,7 +85,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
     const state = useAppStore.getState()
     // The turn that is still shown belongs to the workspace that is being left.
     const isTurnHere = state.isStreaming && state.awaitedWorkspaceId === null
-    if (!isTurnHere && isSessionOnItsWay(state)) {
+    if (requestedSession() !== null || (!isTurnHere && isSessionOnItsWay(state))) {
       queue()
       return
     }

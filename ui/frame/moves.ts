@@ -1,5 +1,6 @@
 import { useAppStore } from '../store'
 import { isGlobalWorkflowOpen } from '../store/agent/workflows'
+import { composerWorkspaceId } from '../store/prompts/composer'
 import { requestedSession } from '../store/sessions/navigation'
 import { adjacentTabIndex, sessionTabs } from '../store/sessions/tabs'
 import type { AppStore } from '../store/store'
@@ -50,9 +51,10 @@ export function toggleChatPart(state: AppStore, isOpen: boolean, toggle: () => v
 }
 
 export async function goToProject(state: AppStore, direction: Direction): Promise<void> {
-  const { workspaces, projectTabOrder, activeWorkspace, activateWorkspace } = state
+  const { workspaces, projectTabOrder, activateWorkspace } = state
   const tabs = projectTabs(workspaces, projectTabOrder)
-  const current = tabs.findIndex(({ id }) => id === activeWorkspace?.id)
+  // Fast presses go on from the project that the last one asked for.
+  const current = tabs.findIndex(({ id }) => id === composerWorkspaceId(state))
   const next = adjacentTabIndex(current, tabs.length, direction)
   if (next === null || !(await activateWorkspace(tabs[next]!.id))) return
   showChat(state)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { eventually } from '../../../test/eventually'
-import { openStore, RUNNING, runtime, sessionFile } from '../testing'
+import { held, openStore, RUNNING, runtime, sessionFile } from '../testing'
 
 test('a prompt whose turn ended behind another session goes out on return', async () => {
   const { get, set, bridge, settle } = await openStore()
@@ -12,6 +12,25 @@ test('a prompt whose turn ended behind another session goes out on return', asyn
   await get().switchSession(sessionFile('a'))
   await eventually(() => expect(bridge.callsTo('vell:prompt')).toMatchObject([['next', undefined]]))
   expect(get().sendQueues).toEqual({})
+})
+
+test('what is written after a click on a session is for that one, though another is on its way', async () => {
+  const [late, answer] = held(runtime('b'))
+  const { get, set, bridge } = await openStore()
+  const atOnce = bridge.answers['session:switch']
+  bridge.answers['session:switch'] = late
+  const first = get().switchSession(sessionFile('b'))
+  expect(get().composerFocusRequested).toBe(true)
+  await eventually(() => expect(bridge.callsTo('session:switch')).toHaveLength(1))
+  set({ composerFocusRequested: false })
+  const second = get().switchSession(sessionFile('c'))
+  expect(get().composerFocusRequested).toBe(true)
+  get().queuePrompt('w1', 'for c', [])
+  bridge.answers['session:switch'] = atOnce
+  answer()
+  await Promise.all([first, second])
+  await eventually(() => expect(bridge.callsTo('vell:prompt')).toHaveLength(1))
+  expect(get()).toMatchObject({ activeSessionRuntimeId: 'c', sendQueues: {} })
 })
 
 test('a prompt written while the agent restarts goes out though the session gets another file', async () => {

@@ -32,15 +32,15 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
   heldSendQueues: [],
   queuePrompt: (workspaceId, text, attachments) => {
     const state = get()
+    const isHere = workspaceId === shownWorkspaceId(state)
+    const requested = isHere ? requestedSession() : null
     const prompt = {
       id: generateId(),
       text,
       attachments,
       session:
-        workspaceId === shownWorkspaceId(state)
-          ? shownSession(state)
-          : { runtimeId: null, file: null },
-      awaitsSession: isSessionOnItsWay(state),
+        isHere && requested === null ? shownSession(state) : { runtimeId: null, file: requested },
+      awaitsSession: requested !== null || isSessionOnItsWay(state),
     }
     set(({ sendQueues }) => ({ sendQueues: withQueued(sendQueues, workspaceId, prompt) }))
   },

@@ -50,11 +50,10 @@ export async function requestSwitch(
 ): Promise<void> {
   const isLatest = requests.begin()
   waiting?.end()
+  // At once: the keys that follow the click are for this session.
+  if (!keepView) set(chatInFront)
   const { sessionState, sessionLoading, messages } = get()
-  if (sessionState?.sessionFile === path && !sessionLoading && messages.length > 0) {
-    if (!keepView) set(chatInFront)
-    return
-  }
+  if (sessionState?.sessionFile === path && !sessionLoading && messages.length > 0) return
   const generation = sessionLoadGeneration()
   const isWanted = () => isLatest() && generation === sessionLoadGeneration()
   noteRequest({ path, isWanted })
@@ -67,7 +66,7 @@ export async function requestSwitch(
   if (isLatest()) noteRequest(null)
 }
 
-const chatInFront = { currentView: 'chat', composerFocusRequested: true } as const
+export const chatInFront = { currentView: 'chat', composerFocusRequested: true } as const
 
 function coalesce(): Promise<void> {
   return new Promise((resolve) => {

@@ -6,6 +6,7 @@ import { inBackground } from '../failures'
 import { scheduleSessionListRefresh } from '../sessions/list'
 import { arriveAtSession, beginNavigation, whileMainMoves } from '../sessions/navigation'
 import { agentOfRuntime, isWorking } from '../sessions/runtime-state'
+import { chatInFront } from '../sessions/switch'
 import type { AppStore, GetStore, SetStore } from '../store'
 
 export interface ActivationOptions {
@@ -23,7 +24,7 @@ export async function showWorkspace(
   const { activeWorkspace, awaitedWorkspaceId } = get()
   if (activeWorkspace?.id === id && awaitedWorkspaceId === null) return true
   if (!skipDirtyConfirm && !(await get().confirmDiscardEditorChanges())) return false
-  set({ awaitedWorkspaceId: id })
+  set({ awaitedWorkspaceId: id, ...(awaitingSession && chatInFront) })
   try {
     const workspace = await whileMainMoves(window.vellDesktop.workspace.setActive(id))
     get().setPermissionRulesDraft('workspace', null)

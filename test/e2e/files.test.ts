@@ -87,6 +87,10 @@ test('files open from a message and the palette, are edited and saved, and no ed
   await editor.getByText('by the agent').waitFor()
   expect(await page.getByText('modified', { exact: true }).count()).toBe(0)
 
+  writeFileSync(file, 'by the agent\nin its next turn\n')
+  await converse(page, 'And now?')
+  await editor.getByText('in its next turn').waitFor()
+
   await openByName('guide.md')
   await page.getByRole('heading', { name: 'The guide' }).waitFor()
   await openByName('dot.svg')

@@ -1,5 +1,5 @@
 import './code-editor.css'
-import { Compartment, EditorState } from '@codemirror/state'
+import { type ChangeSpec, Compartment, EditorState, type Text } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { useLayoutEffect, useRef } from 'react'
 import { useAppStore } from '../../store'
@@ -19,6 +19,17 @@ interface Editor {
   look: Compartment
   read(): string
   replaceText(text: string): void
+}
+
+/** Leaves alone what stays the same, and with it the caret and the place in the text. */
+function changeTo(next: Text, doc: Text): ChangeSpec {
+  const [before, after] = [doc.toString(), next.toString()]
+  const shorter = Math.min(before.length, after.length)
+  let from = 0
+  while (from < shorter && before[from] === after[from]) from++
+  let tail = 0
+  while (tail < shorter - from && before.at(-1 - tail) === after.at(-1 - tail)) tail++
+  return { from, to: doc.length - tail, insert: next.slice(from, next.length - tail) }
 }
 
 interface CodeEditorProps {
@@ -79,7 +90,7 @@ export function CodeEditor(props: CodeEditorProps) {
         // Somebody may have changed those in the file too, and they decide how the text is split.
         lineBreaks = lineBreaksOf(text)
         view.dispatch({ effects: lineSeparator.reconfigure(lineBreaks.extension) })
-        view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text } })
+        view.dispatch({ changes: changeTo(view.state.toText(text), view.state.doc) })
       },
     }
     return () => view.destroy()

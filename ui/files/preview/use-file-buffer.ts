@@ -25,6 +25,7 @@ async function mayReplace(path: string, savedContent: string | null, text: strin
 /** The text of one file between the disk and the editor. A PDF is left to its viewer. */
 export function useFileBuffer(path: string, isPdf: boolean) {
   const setEditorDirty = useAppStore((state) => state.setEditorDirty)
+  const isAgentWorking = useAppStore((state) => state.isStreaming)
   const [content, setContent] = useState<string | null>(null)
   const [savedContent, setSavedContent] = useState<string | null>(null)
   const [reverts, setReverts] = useState(0)
@@ -40,7 +41,7 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     createDebouncedBuffer(EDITOR_INPUT_DEBOUNCE_MS, (text) => flushSync(() => setContent(text))),
   )
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a revert may find a newer file
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a revert or a turn of the agent may bring a newer file
   useEffect(() => {
     if (isPdf) return
     let isCurrent = true
@@ -50,13 +51,14 @@ export function useFileBuffer(path: string, isPdf: boolean) {
         typed.current = text
         setContent(text)
         setSavedContent(text)
+        setError(null)
       },
       (failure) => isCurrent && setError(toPreviewLoadError(failure, 'readFailed')),
     )
     return () => {
       isCurrent = false
     }
-  }, [path, isPdf, reverts])
+  }, [path, isPdf, reverts, isAgentWorking])
 
   useEffect(
     () => () => {

@@ -33,6 +33,21 @@ test('what is written after a click on a session is for that one, though another
   expect(get()).toMatchObject({ activeSessionRuntimeId: 'c', sendQueues: {} })
 })
 
+test('what is written on the way to a session of another project comes back when it cannot be opened', async () => {
+  const { get, set, bridge } = await openStore({
+    'session:switch': () => Promise.reject(new Error('gone')),
+  })
+  set({ awaitedWorkspaceId: 'w2' })
+  get().queuePrompt('w2', 'for b', [])
+  set(({ activeWorkspace }) => ({
+    awaitedWorkspaceId: null,
+    activeWorkspace: activeWorkspace && { ...activeWorkspace, id: 'w2' },
+  }))
+  await get().switchSession(sessionFile('b'))
+  expect(get().takeReturnedDraft('w2')?.text).toBe('for b')
+  expect(bridge.callsTo('vell:prompt')).toEqual([])
+})
+
 test('a prompt written while the agent restarts goes out though the session gets another file', async () => {
   const { get, bridge } = await openStore()
   const restarting = runtime('a', { status: 'starting', pid: null })

@@ -86,7 +86,9 @@ export function returnQueuedFor(get: GetStore, file: string): void {
   const workspaceId = shownWorkspaceId(get())
   const queue = get().sendQueues[workspaceId] ?? []
   for (const { id, text, attachments, session, awaitsSession } of queue) {
-    if (!awaitsSession || session.file !== file) continue
+    // Written while its project was on the way, a prompt doesn't know the session yet.
+    const isForAny = session.file === null && session.runtimeId === null
+    if (!awaitsSession || (session.file !== file && !isForAny)) continue
     get().removeQueuedPrompt(workspaceId, id)
     get().returnToComposer(workspaceId, { text, attachments })
   }

@@ -18,7 +18,7 @@ class Writer {
     const start = this.length
     this.length += count
     if (this.length > this.buffer.length) {
-      const larger = Buffer.allocUnsafe(Math.max(this.length, this.buffer.length * 2))
+      const larger = Buffer.allocUnsafe(Math.max(this.length + 1024, this.buffer.length * 2))
       this.buffer.copy(larger, 0, 0, start)
       this.buffer = larger
     }

@@ -12,6 +12,9 @@ export const SCHEME_PATH = '/.scheme/'
 export const STREAM_PATH = '/.stream/'
 export const STREAM_HEADER = 'x-shell-stream'
 
+/** Where the page fetches messages that are too heavy to be handed to it. */
+export const PARCEL_PATH = '/.parcel/'
+
 export interface FolderEntry {
   name: string
   isFolder: boolean
@@ -55,6 +58,16 @@ export interface Accelerator {
   alt: boolean
   meta: boolean
 }
+
+/** A text, or the parcels that hold its pieces. */
+export type Packed = string | number[]
+
+/** Messages for the page as JSON, in which `{ [TEXT]: 0 }` stands for the first of the long texts. */
+export interface Delivery {
+  json: Packed
+  texts: Packed[]
+}
+export const TEXT = '$text'
 
 export type ToPage =
   | { type: 'push'; channel: string; args: unknown[] }

@@ -5,6 +5,7 @@ import type { Protocol } from 'devtools-protocol'
 import { lookup } from 'mrmime'
 import { isGuestAddress, isPageAddress, toAppUrl } from './addresses'
 import type { DevTools } from './devtools'
+import { PARCEL_PATH } from './messages'
 import { answerScheme, type Reply } from './protocol'
 import { allowsRequest } from './session'
 import type { PageContents } from './web-contents'
@@ -28,6 +29,15 @@ const withGuests = (html: Buffer): Buffer =>
         "$1frame-src 'self' https://*.preview.invalid; ",
       ),
   )
+
+/** Only the page itself gets what is meant for it, not a frame inside it. */
+function answerParcel({ frameId, request }: Paused): Reply | undefined {
+  const { pathname } = new URL(request.url)
+  if (!isPageAddress(request.url) || !pathname.startsWith(PARCEL_PATH)) return undefined
+  const text = pageOf(frameId)?.parcels.take(Number(pathname.slice(PARCEL_PATH.length)))
+  // As JSON, since a piece may begin or end within a character.
+  return text ? { status: 200, body: Buffer.from(JSON.stringify(text)) } : { status: 404 }
+}
 
 async function readReply(url: string): Promise<Reply> {
   const { pathname } = new URL(url)
@@ -78,6 +88,7 @@ async function answer(devtools: DevTools, paused: Paused): Promise<void> {
   const { url, method, headers: asked } = request
   const isServed = isPageAddress(url) || isGuestAddress(url)
   const reply =
+    answerParcel(paused) ??
     (await answerScheme(url, method, asked as Record<string, string>)) ??
     (isServed ? await readReply(url) : undefined)
   if (!reply) {

@@ -8,6 +8,7 @@ import { answerInvoke, takeMessage } from './ipc-main'
 import { BINDING, type FromPage, RECEIVER, type Services, type ToPage } from './messages'
 import { pageScript, workerScript } from './page-script'
 import { type Guest, servicesFor } from './page-services'
+import { Parcels } from './parcels'
 import { fetchableSchemes } from './protocol'
 import { sessionOf } from './session'
 
@@ -33,6 +34,7 @@ export class PageContents
     >
 {
   readonly guests = new Set<Guest>()
+  readonly parcels = new Parcels()
   /** A navigation that we asked for is not the page's wish, and nobody is asked about it. */
   private ownNavigations = 0
   private target: PageTarget | null = null
@@ -171,8 +173,8 @@ export class PageContents
         'Runtime.callFunctionOn',
         {
           executionContextId: this.mainContext,
-          functionDeclaration: `(text) => globalThis.${RECEIVER}?.(JSON.parse(text))`,
-          arguments: [{ value: JSON.stringify(messages) }],
+          functionDeclaration: `(delivery) => globalThis.${RECEIVER}?.(delivery)`,
+          arguments: [{ value: this.parcels.pack(messages) }],
           silent: true,
         },
         sessionId,
@@ -269,6 +271,7 @@ export class PageContents
       const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean }
       if (!isDefault || !isMain(frameId)) return
       this.mainContext = context.id
+      this.parcels.clear()
       this.dismissDialogs()
       this.emit('context')
     })

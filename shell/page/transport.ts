@@ -1,4 +1,14 @@
-import { BINDING, type FromPage, RECEIVER, type Services, type ToPage } from '../messages'
+import {
+  BINDING,
+  type Delivery,
+  type FromPage,
+  PARCEL_PATH,
+  type Packed,
+  RECEIVER,
+  type Services,
+  TEXT,
+  type ToPage,
+} from '../messages'
 
 type Handlers = { [T in ToPage['type']]: (message: Extract<ToPage, { type: T }>) => void }
 
@@ -22,7 +32,44 @@ export function receive(handlers: Handlers): void {
       }
     }
   }
-  Object.defineProperty(scope, RECEIVER, { value: take })
+  Object.defineProperty(scope, RECEIVER, { value: inOrder(take) })
+}
+
+const get = globalThis.fetch.bind(globalThis)
+
+async function unpackText(packed: Packed): Promise<string> {
+  if (typeof packed === 'string') return packed
+  const pieces = packed.map(
+    async (id): Promise<string> => (await get(`${location.origin}${PARCEL_PATH}${id}`)).json(),
+  )
+  let text = ''
+  for (const piece of pieces) text += await piece
+  return text
+}
+
+async function unpack({ json, texts }: Delivery): Promise<ToPage[]> {
+  const [text, ...long] = await Promise.all([json, ...texts].map(unpackText))
+  return JSON.parse(text!, (_, value) => (value?.[TEXT] === undefined ? value : long[value[TEXT]]))
+}
+
+/** What arrives while parcels are being fetched waits for them. */
+function inOrder(take: (messages: ToPage[]) => void): (delivery: Delivery) => void {
+  let waiting = 0
+  let taken = Promise.resolve()
+  return (delivery) => {
+    const { json, texts } = delivery
+    if (waiting === 0 && typeof json === 'string' && texts.length === 0) {
+      return take(JSON.parse(json))
+    }
+    waiting += 1
+    const messages = unpack(delivery)
+    taken = taken
+      .then(async () => take(await messages))
+      .catch(reportError)
+      .finally(() => {
+        waiting -= 1
+      })
+  }
 }
 
 interface Waiting {

@@ -1,6 +1,11 @@
-import { memo, useMemo } from 'react'
+import { memo, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { highlightCodeToHtml } from '../markdown/highlight-code'
 import type { EditBlock } from '../model/edit-blocks'
+import { fillLater } from '../rows/row-filler'
+
+/** To colour more would take the page longer than a reader notices. */
+const MAX_COLOURED_CHARS = 100_000
+const PART_LINES = 250
 
 /** The whole old text of each replacement as removed, the whole new text as added. */
 export const EditDiff = memo(function EditDiff({
@@ -23,19 +28,67 @@ export const EditDiff = memo(function EditDiff({
   )
 })
 
-function DiffLines({ text, lang, kind }: { text: string; lang: string; kind: 'add' | 'remove' }) {
-  const html = useMemo(() => highlightCodeToHtml(text, lang), [text, lang])
+type Kind = 'add' | 'remove'
+
+function DiffLines({ text, lang, kind }: { text: string; lang: string; kind: Kind }) {
+  const { parts, isHtml } = useMemo(() => {
+    const html = text.length > MAX_COLOURED_CHARS ? undefined : highlightCodeToHtml(text, lang)
+    const lines = (html ?? text).split('\n')
+    const count = Math.ceil(lines.length / PART_LINES)
+    return {
+      parts: Array.from({ length: count }, (_, index) =>
+        lines.slice(index * PART_LINES, (index + 1) * PART_LINES),
+      ),
+      isHtml: html !== undefined,
+    }
+  }, [text, lang])
   if (text === '') return null
-  return (html ?? text).split('\n').map((line, index) => (
+  return parts.map((lines, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other identity
-    <div key={index} className={`chat-diff-line chat-diff-${kind}`}>
-      <span className="chat-diff-sign">{kind === 'add' ? '+ ' : '- '}</span>
-      {html && line ? (
-        // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes the code
-        <span dangerouslySetInnerHTML={{ __html: line }} />
-      ) : (
-        <span>{line || ' '}</span>
-      )}
-    </div>
+    <DiffPart key={index} lines={lines} isHtml={isHtml} kind={kind} isDrawnAtOnce={index === 0} />
   ))
 }
+
+/** All but the first part of a long change is drawn when the page is idle or the reader near. */
+const DiffPart = memo(function DiffPart({
+  lines,
+  isHtml,
+  kind,
+  isDrawnAtOnce,
+}: {
+  lines: string[]
+  isHtml: boolean
+  kind: Kind
+  isDrawnAtOnce: boolean
+}) {
+  const [isFilled, setIsFilled] = useState(isDrawnAtOnce)
+  const part = useRef<HTMLDivElement>(null)
+
+  useLayoutEffect(() => {
+    if (isFilled || !part.current) return
+    return fillLater(part.current, () => setIsFilled(true))
+  }, [isFilled])
+
+  const height = `${lines.length}lh`
+  return (
+    <div
+      ref={part}
+      className={isDrawnAtOnce ? undefined : 'chat-diff-part'}
+      style={isFilled ? { containIntrinsicHeight: height } : { height }}
+    >
+      {isFilled &&
+        lines.map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other identity
+          <div key={index} className={`chat-diff-line chat-diff-${kind}`}>
+            <span className="chat-diff-sign">{kind === 'add' ? '+ ' : '- '}</span>
+            {isHtml && line ? (
+              // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes the code
+              <span dangerouslySetInnerHTML={{ __html: line }} />
+            ) : (
+              <span>{line || ' '}</span>
+            )}
+          </div>
+        ))}
+    </div>
+  )
+})

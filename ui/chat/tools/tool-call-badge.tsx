@@ -18,13 +18,16 @@ export function ToolCallBadge({ toolCall }: { toolCall: ChatToolCall }) {
   const { name, arguments: args, result, durationMs, isExecuting } = toolCall
   const edits = useMemo(() => {
     const blocks = toolKind(name) === 'edit' ? parseEdits(args) : undefined
-    return blocks && { blocks, ...editStats(blocks) }
+    return blocks && { blocks, lang: languageOf(name, args), ...editStats(blocks) }
   }, [name, args])
   const [isExpanded, setIsExpanded] = useState(edits !== undefined)
   const copyText = useMemo(() => toolCallCopyText({ arguments: args }), [args])
   const status = toolCallStatus(toolCall)
   const isUndone = status === 'running' || status === 'error'
-  const label = (isUndone ? toolCallAim : toolCallLabel)(name, args, t)
+  const label = useMemo(
+    () => (isUndone ? toolCallAim : toolCallLabel)(name, args, t),
+    [isUndone, name, args, t],
+  )
   const Chevron = isExpanded ? ChevronDown : ChevronRight
 
   return (
@@ -52,7 +55,7 @@ export function ToolCallBadge({ toolCall }: { toolCall: ChatToolCall }) {
       {isExpanded && (
         <>
           {edits ? (
-            <EditDiff blocks={edits.blocks} lang={languageOf(name, args)} />
+            <EditDiff blocks={edits.blocks} lang={edits.lang} />
           ) : (
             <pre className="chat-tool-text">{copyText}</pre>
           )}

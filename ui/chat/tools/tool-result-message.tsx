@@ -10,6 +10,8 @@ import { toolCallSource, toolKind } from '../model/tool-vocabulary'
 import { CodeResultView } from './code-result-view'
 
 const MAX_PLAIN_RESULT_CHARS = 2000
+/** The browser needs seconds to break a line of megabytes. */
+const MAX_LINE_CHARS = 20_000
 
 /** The result of a tool call, in a row of its own; it starts with its first line alone. */
 export function ToolResultMessage({ message }: { message: PreparedMessage }) {
@@ -17,9 +19,9 @@ export function ToolResultMessage({ message }: { message: PreparedMessage }) {
   const [isExpanded, setIsExpanded] = useState(false)
   const { content, toolName, toolFile, toolCallArguments } = message
   const breakAt = content.indexOf('\n')
-  const firstLine = breakAt < 0 ? content : content.slice(0, breakAt)
+  const firstLine = cut(breakAt < 0 ? content : content.slice(0, breakAt), MAX_LINE_CHARS, '…')
   const rest = breakAt < 0 ? '' : content.slice(breakAt + 1)
-  const isExpandable = rest.trim() !== ''
+  const isExpandable = /\S/.test(rest)
   const lang =
     toolName && toolFile && toolKind(toolName) === 'read'
       ? getCodeEditorLanguageName(toolFile)
@@ -66,13 +68,12 @@ export function ToolResultMessage({ message }: { message: PreparedMessage }) {
           (isCode ? (
             <CodeResultView content={content} lang={lang} onCollapse={collapse} />
           ) : (
-            <pre className="chat-tool-text">{cutPlainResult(rest)}</pre>
+            <pre className="chat-tool-text">{cut(rest, MAX_PLAIN_RESULT_CHARS, '\n…')}</pre>
           ))}
       </div>
     </div>
   )
 }
 
-function cutPlainResult(rest: string): string {
-  return rest.length > MAX_PLAIN_RESULT_CHARS ? `${rest.slice(0, MAX_PLAIN_RESULT_CHARS)}\n…` : rest
-}
+const cut = (text: string, length: number, mark: string) =>
+  text.length > length ? text.slice(0, length) + mark : text

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { extname } from 'node:path'
 import type { Agent, Prompt, Respond } from './agent'
 import { planFor } from './plan'
@@ -73,7 +74,7 @@ const SKILLS: Skill[] = [
         ? ['ls', { path }]
         : ['glob', { path, pattern: '*' }]
       await use(turn, name, input, show)
-      return [step('Read the README', 'read README.md')]
+      return existsSync('README.md') ? [step('Read the README', 'read README.md')] : undefined
     },
   },
   {

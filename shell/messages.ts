@@ -62,10 +62,16 @@ export interface Accelerator {
 /** A text, or the parcels that hold its pieces. */
 export type Packed = string | number[]
 
+export interface LongText {
+  /** The rest follows on the whole long text before it. */
+  continues: boolean
+  rest: Packed
+}
+
 /** Messages for the page as JSON, in which `{ [TEXT]: 0 }` stands for the first of the long texts. */
 export interface Delivery {
   json: Packed
-  texts: Packed[]
+  texts: LongText[]
 }
 export const TEXT = '$text'
 

@@ -1,4 +1,4 @@
-import { type Delivery, type Packed, TEXT, type ToPage } from './messages'
+import { type Delivery, type LongText, type Packed, TEXT, type ToPage } from './messages'
 
 const MAX_ARGUMENT_LENGTH = 32 * 1024
 const LONG_TEXT = 128 * 1024
@@ -12,13 +12,14 @@ const PARCEL_LENGTH = 512 * 1024
 export class Parcels {
   private readonly waiting = new Map<number, string>()
   private lastId = 0
+  private lastLongText = ''
 
   pack(messages: ToPage[]): Delivery {
-    const texts: Packed[] = []
+    const texts: LongText[] = []
     // Within the JSON a long text would have to be read as a whole, while no key is answered.
     const json = JSON.stringify(messages, (_, value) =>
       typeof value === 'string' && value.length > LONG_TEXT
-        ? { [TEXT]: texts.push(this.packText(value)) - 1 }
+        ? { [TEXT]: texts.push(this.packLongText(value)) - 1 }
         : value,
     )
     return { json: this.packText(json), texts }
@@ -32,6 +33,15 @@ export class Parcels {
 
   clear(): void {
     this.waiting.clear()
+    this.lastLongText = ''
+  }
+
+  /** An agent tells an output again as it grows, and the whole of it in several events. */
+  private packLongText(text: string): LongText {
+    const { length } = this.lastLongText
+    const continues = length > 0 && text.slice(0, length) === this.lastLongText
+    this.lastLongText = text
+    return { continues, rest: this.packText(continues ? text.slice(length) : text) }
   }
 
   private packText(text: string): Packed {

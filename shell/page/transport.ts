@@ -2,6 +2,7 @@ import {
   BINDING,
   type Delivery,
   type FromPage,
+  type LongText,
   PARCEL_PATH,
   type Packed,
   RECEIVER,
@@ -47,9 +48,20 @@ async function unpackText(packed: Packed): Promise<string> {
   return text
 }
 
+let lastLongText = Promise.resolve('')
+
+function unpackLongText({ continues, rest }: LongText): Promise<string> {
+  const start = continues ? lastLongText : ''
+  const text = unpackText(rest)
+  lastLongText = Promise.all([start, text]).then((parts) => parts[0] + parts[1])
+  return lastLongText
+}
+
 async function unpack({ json, texts }: Delivery): Promise<ToPage[]> {
-  const [text, ...long] = await Promise.all([json, ...texts].map(unpackText))
-  return JSON.parse(text!, (_, value) => (value?.[TEXT] === undefined ? value : long[value[TEXT]]))
+  const long = texts.map(unpackLongText)
+  const text = await unpackText(json)
+  const values = await Promise.all(long)
+  return JSON.parse(text, (_, value) => (value?.[TEXT] === undefined ? value : values[value[TEXT]]))
 }
 
 /** What arrives while parcels are being fetched waits for them. */

@@ -6,7 +6,14 @@ import { useTranslation } from '../i18n'
 
 const FEEDBACK_MS = 1500
 
-export function CopyButton({ text, className = '' }: { text: string; className?: string }) {
+export function CopyButton({
+  text,
+  className = '',
+}: {
+  /** A function where the text is long to make. */
+  text: string | (() => string)
+  className?: string
+}) {
   const { t } = useTranslation()
   const [copied, setCopied] = useState(false)
   const timers = useRef(new Set<ReturnType<typeof setTimeout>>())
@@ -20,7 +27,7 @@ export function CopyButton({ text, className = '' }: { text: string; className?:
       onClick={(event) => {
         event.stopPropagation()
         // Without the right to write, the text simply isn't copied.
-        navigator.clipboard.writeText(text).catch(() => {})
+        navigator.clipboard.writeText(typeof text === 'string' ? text : text()).catch(() => {})
         setCopied(true)
         timers.current.add(setTimeout(() => setCopied(false), FEEDBACK_MS))
       }}

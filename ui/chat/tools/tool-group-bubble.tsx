@@ -24,7 +24,6 @@ export const ToolGroupBubble = memo(ToolGroupBubbleImpl)
 
 function ToolGroupBubbleImpl({ title, messages, onRetry, hideModelHeader }: ToolGroupBubbleProps) {
   const [isExpanded, setIsExpanded] = useState(false)
-  const copyText = useMemo(() => groupCopyText(messages), [messages])
   const shared = useMemo(() => sharedModel(messages), [messages])
   const Chevron = isExpanded ? ChevronDown : ChevronRight
   return (
@@ -34,7 +33,7 @@ function ToolGroupBubbleImpl({ title, messages, onRetry, hideModelHeader }: Tool
           <ModelHeader {...shared} timestamp={messages.at(-1)?.timestamp} />
         )}
         <div className="chat-tool">
-          <CopyButton text={copyText} className="chat-tool-copy" />
+          <CopyButton text={() => groupCopyText(messages)} className="chat-tool-copy" />
           <button
             type="button"
             className="quiet chat-tool-head mono"

@@ -39,10 +39,7 @@ test('what is written on the way to a session of another project comes back when
   })
   set({ awaitedWorkspaceId: 'w2' })
   get().queuePrompt('w2', 'for b', [])
-  set(({ activeWorkspace }) => ({
-    awaitedWorkspaceId: null,
-    activeWorkspace: activeWorkspace && { ...activeWorkspace, id: 'w2' },
-  }))
+  set({ awaitedWorkspaceId: null, activeWorkspace: { ...get().activeWorkspace!, id: 'w2' } })
   await get().switchSession(sessionFile('b'))
   expect(get().takeReturnedDraft('w2')?.text).toBe('for b')
   expect(bridge.callsTo('vell:prompt')).toEqual([])

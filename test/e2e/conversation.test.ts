@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type AgentScript, readCommands, readLog, scriptEnv } from '../../dev/agent/testing'
+import { type AgentScript, readCommands, readLog } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
 import { openApp } from './app'
@@ -13,11 +13,14 @@ async function openChat(
   const home = createHome()
   const log = join(home, 'agent.log')
   const gate = (name: string) => ({ file: join(home, name) })
+  // An environment has no room for long texts.
+  const scriptFile = join(home, 'script.json')
+  writeFileSync(scriptFile, JSON.stringify(script(gate, home)))
   const app = await openApp({
     home,
     folder: home,
     settings: { openToHomeOnLaunch: false },
-    env: scriptEnv(script(gate, home), log),
+    env: { VELL_AGENT_SCRIPT: scriptFile, VELL_AGENT_LOG: log },
   })
   const { page } = app
   const main = page.getByRole('main')
@@ -182,4 +185,29 @@ test('a reload goes on counting the turn from its start', async () => {
   await eventually(async () => expect(await seconds()).toBeGreaterThanOrEqual(4))
   await page.reload()
   expect(await seconds()).toBeGreaterThanOrEqual(4)
+})
+
+test('outputs of megabytes arrive whole, also where one goes on from another', async () => {
+  // Characters of two halves at changing places, so that some lie where the text is cut.
+  const log = 'a line 😀😀😀\n'.repeat(80_000)
+  const outputs = { first: log, longer: `${log}and more 😀`, other: `Other: ${log}` }
+  const call = Object.entries(outputs).map(([command, text]) => ({
+    name: 'bash',
+    arguments: { command },
+    outcome: { text },
+  }))
+  const { page, say, reads } = await openChat(() => ({
+    on: { prompt: [[{ run: [{ call }, { say: 'That was all.' }] }]] },
+  }))
+  await say('Show me the logs')
+  await reads('Show me the logs', 'Ran 3 commands', 'That was all.')
+  await page.locator('.chat-group .copy-button').click()
+  const expected = [...Object.keys(outputs), ...Object.values(outputs)].join('\n\n')
+  await eventually(async () => {
+    const isWhole = await page.evaluate(
+      async (text) => (await navigator.clipboard.readText()) === text,
+      expected,
+    )
+    expect(isWhole).toBe(true)
+  })
 })

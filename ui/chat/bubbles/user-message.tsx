@@ -1,10 +1,13 @@
 import { Copy, Download, FileText, GitBranch, ImageOff, Pencil, RotateCcw } from 'lucide-react'
-import { useMemo } from 'react'
+import { memo, useMemo } from 'react'
 import { splitAttachedFiles } from '../../../shared/attached-files'
 import { useTranslation } from '../../i18n'
 import type { ChatImageAttachment, ChatMessage } from '../types'
 import { ActionButton } from './action-button'
 import { EditBox } from './edit-box'
+
+/** 500 whole lines each, and the rest. */
+const PARTS = /(?:[^\n]*\n){500}|[\s\S]+/g
 
 export function UserMessage({
   message,
@@ -65,7 +68,7 @@ export function UserMessage({
             ))}
           </div>
         )}
-        {text && <div className="chat-user-text">{text}</div>}
+        {text && <UserText text={text} />}
       </div>
       <div className="chat-actions">
         <ActionButton icon={Copy} onClick={onCopy} title={t('common.copy')} />
@@ -93,6 +96,27 @@ export function UserMessage({
     </div>
   )
 }
+
+/** A pasted log may have megabytes: the browser lays out only the parts that are on the screen. */
+const UserText = memo(function UserText({ text }: { text: string }) {
+  const parts = useMemo(() => text.match(PARTS) ?? [], [text])
+  return (
+    <div className="chat-user-text">
+      {parts.length === 1
+        ? text
+        : parts.map((part, index) => (
+            <div
+              // biome-ignore lint/suspicious/noArrayIndexKey: a sent message's text never changes
+              key={index}
+              className="chat-user-part"
+              style={{ containIntrinsicHeight: `auto ${part.split('\n').length - 1}lh` }}
+            >
+              {part}
+            </div>
+          ))}
+    </div>
+  )
+})
 
 function ImageThumbnail({ image: { name, mimeType, data } }: { image: ChatImageAttachment }) {
   if (!data) {

@@ -273,6 +273,74 @@ test('whoever reads further up stays there, and finds the place again in every s
   )
 })
 
+test('who leaves in mid-answer finds the place again after its end, in text and in tool calls', async () => {
+  const long = (name: string) => paragraphs(name, 120).map((text) => `${text} And more.`.repeat(9))
+  const lines = (name: string) => Array.from({ length: 20 }, (_, n) => `${name} ${n}`).join('\n')
+  const edit = (n: number) => ({
+    call: call('edit', { path: `${n}.ts`, oldText: lines('old'), newText: lines('new') }, 'Edited'),
+  })
+  const { page, home, say, keys } = await openChat((folder) => ({
+    on: {
+      prompt: [
+        [
+          {
+            run: [
+              { say: long('Old').join('\n\n') },
+              { wait: { file: join(folder, 'write on') } },
+              { say: long('\n\nNew').join('\n\n') },
+            ],
+          },
+        ],
+        [
+          {
+            run: [
+              ...[1, 2, 3, 4].map(edit),
+              { say: long('Edited').join('\n\n') },
+              { wait: { file: join(folder, 'end') } },
+            ],
+          },
+        ],
+      ],
+    },
+  }))
+  const sessions = page.getByRole('navigation', { name: 'Sessions' })
+  const whileAway = async (file: string) => {
+    await keys.press('Control+N')
+    await page.getByText('Pick a project and describe what you want done.').waitFor()
+    writeFileSync(join(home, file), '')
+    await eventually(async () => expect(await sessions.locator('.spinning').count()).toBe(0))
+    await page.setViewportSize({ width: 1000, height: 800 })
+    await sessions.getByText('Write', { exact: true }).click()
+    await page.locator('.chat-rows').waitFor()
+  }
+
+  await say('Write')
+  await page.getByText(/^Old 119\./).waitFor()
+  await readUpTo(page, 'Old 60')
+  const top = () =>
+    page.evaluate(() => {
+      const view = document.querySelector('.chat-scroller')?.getBoundingClientRect()
+      const isShown = (part: Element) => part.getBoundingClientRect().bottom > (view?.top ?? 0)
+      const parts = document.querySelectorAll('.markdown-part > *, .chat-tool-head')
+      return [...parts].find(isShown)?.textContent?.slice(0, 12)
+    })
+  const before = await top()
+  await whileAway('write on')
+  await eventually(async () => expect(await top()).toBe(before))
+  expect(before).toMatch(/^Old \d/)
+
+  await say('Edit')
+  await page.getByText(/^Edited 119\./).waitFor()
+  await page.mouse.move(800, 300)
+  await page.mouse.wheel(0, -400)
+  await page
+    .getByRole('button', { name: /^Edited 3\.ts/ })
+    .evaluate((diff) => diff.scrollIntoView({ block: 'start' }))
+  await eventually(async () => expect(await top()).toMatch(/^Edited 3\.ts/))
+  await whileAway('end')
+  await eventually(async () => expect(await top()).toBe('Edited 4 fil'))
+})
+
 test('search steps through its matches and round, and Escape leaves the turn alone', async () => {
   const { page, say, keys, told } = await openChat({
     on: {

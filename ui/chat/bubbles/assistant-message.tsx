@@ -37,7 +37,12 @@ export function AssistantMessage({
     <ModelHeader provider={provider} model={model} timestamp={timestamp} />
   )
   const thoughts = thinking && isThinkingOn && (
-    <ThinkingBlock thinking={thinking} isExpanded={showThinking} onToggle={onToggleThinking} />
+    <ThinkingBlock
+      messageId={id}
+      thinking={thinking}
+      isExpanded={showThinking}
+      onToggle={onToggleThinking}
+    />
   )
 
   if (!hasText && toolCalls.length > 0) {

@@ -62,7 +62,7 @@ function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: Mess
         // biome-ignore lint/a11y/noStaticElementInteractions: the menu only repeats what buttons do
         <div
           className={`chat-bubble chat-bubble-${message.role}`}
-          data-scroll-anchor={message.role === 'user' ? message.id : undefined}
+          data-scroll-anchor={hasProse(message) ? undefined : message.id}
           onContextMenu={(event) =>
             show(
               event,
@@ -109,6 +109,10 @@ function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: Mess
       )
   }
 }
+
+/** The text of an answer holds the reader's place by itself. */
+const hasProse = ({ role, content }: PreparedMessage) =>
+  role === 'assistant' && content.trim() !== ''
 
 /** Opened and closed one by one, until the next command for all of them. */
 function useThinkingExpansion(initially: boolean | undefined) {

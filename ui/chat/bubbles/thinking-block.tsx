@@ -2,12 +2,15 @@ import { Brain, ChevronDown, ChevronRight } from 'lucide-react'
 import { useTranslation } from '../../i18n'
 import { CopyButton } from '../copy-button'
 import { MarkdownRenderer } from '../markdown/markdown-renderer'
+import { thinkingAnchor } from '../scroll/scroll-anchor'
 
 export function ThinkingBlock({
+  messageId,
   thinking,
   isExpanded,
   onToggle,
 }: {
+  messageId: string
   thinking: string
   isExpanded: boolean
   onToggle: () => void
@@ -15,7 +18,7 @@ export function ThinkingBlock({
   const { t } = useTranslation()
   const Chevron = isExpanded ? ChevronDown : ChevronRight
   return (
-    <div className="chat-thinking">
+    <div className="chat-thinking" data-scroll-anchor={thinkingAnchor(messageId)}>
       <div className="chat-thinking-head">
         <button type="button" className="quiet" onClick={onToggle} aria-expanded={isExpanded}>
           <Brain />

@@ -26,7 +26,8 @@ export const ChatRows = memo(function ChatRows({
   startAt: string | undefined
   onRetry: (messageId: string) => void
 }) {
-  const place = startAt === undefined ? -1 : items.findIndex((item) => holds(item, startAt))
+  const place =
+    startAt === undefined ? -1 : items.findIndex((item) => messageIds(item).includes(startAt))
   const isNear = (index: number) => place >= 0 && index >= place - 2 && index < place + FIRST_ROWS
   const isRepeated = repeatsModel(items, useShowThinking())
   return items.map((item, index) => (
@@ -44,8 +45,8 @@ export const ChatRows = memo(function ChatRows({
 const messageOf = (item: ChatRenderItem | undefined) =>
   item?.kind === 'message' ? item.message : undefined
 
-const holds = (item: ChatRenderItem, messageId: string) =>
-  item.kind === 'message' && item.message.id === messageId
+const messageIds = (item: ChatRenderItem) =>
+  item.kind === 'message' ? [item.message.id] : item.messages.map(({ id }) => id)
 
 const ChatRow = memo(
   function ChatRow({

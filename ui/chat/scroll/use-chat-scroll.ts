@@ -2,26 +2,29 @@ import { type RefCallback, useCallback, useLayoutEffect, useRef, useState } from
 import { useFrameState } from '../../store/frame-state'
 import { settingOf } from '../../store/settings/setting'
 import type { ChatMessage } from '../types'
+import { type Conversation, notePlace, placeIn } from './reading-places'
 import {
   AT_BOTTOM_THRESHOLD,
   captureAnchor,
+  holdsAnchor,
   isAtBottom,
-  LIVE_ANCHOR_ID,
   READER_JUMP,
   restoreAnchor,
   type ScrollAnchor,
+  splitAnchorId,
 } from './scroll-anchor'
 
 const NO_SESSION = '__none__'
 /** With these the reader takes over. */
-const READER_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown', READER_JUMP]
+const READER_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown', 'focusin', READER_JUMP]
 
-/** Lives as long as the page: each session's place is found again whenever it is shown. */
-const positions = new Map<string, ScrollAnchor>()
-
-export function readingPlace(sessionId: string | null | undefined): string | undefined {
-  const position = positions.get(sessionId ?? NO_SESSION)
-  return position?.kind === 'body' ? position.id : undefined
+/** The message at which the reader left the session. */
+export function readingPlace(
+  sessionId: string | null | undefined,
+  messages: ChatMessage[],
+): string | undefined {
+  const place = placeIn(sessionId ?? NO_SESSION, { messages, streamingContent: '' })
+  return place?.kind === 'body' ? splitAnchorId(place.id)[0] : undefined
 }
 
 export interface ChatScroll {
@@ -40,6 +43,8 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
   const sessionKey = useFrameState((state) => state.sessionState?.sessionId ?? NO_SESSION)
   const messages = useFrameState((state) => state.messages)
   const request = useFrameState((state) => state.chatScrollBottomNonce)
+  const streamingContent = useFrameState((state) => state.streamingContent)
+  const provider = useFrameState((state) => state.sessionState?.model?.provider)
   const streamSize = useFrameState(
     (state) =>
       state.streamingContent.length +
@@ -51,7 +56,7 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
   const last = useRef({
     sessionKey: null as string | null,
     request,
-    messages: [] as ChatMessage[],
+    shown: { messages: [], streamingContent: '' } as Conversation,
     streamSize: 0,
     bottomPad,
     isActive: false,
@@ -69,11 +74,12 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
     },
     [last],
   )
-  const notePlace = useCallback(
+  const noteView = useCallback(
     (element: Element) => {
       const isScrollable = element.scrollHeight - element.clientHeight > AT_BOTTOM_THRESHOLD
-      if (last.sessionKey !== null && isScrollable) {
-        positions.set(last.sessionKey, captureAnchor(element))
+      // A place that is still being found again must not be taken for another.
+      if (last.sessionKey !== null && isScrollable && last.goal?.kind !== 'body') {
+        notePlace(last.sessionKey, captureAnchor(element), last.shown)
       }
       noteBottom(element)
     },
@@ -108,24 +114,36 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
     (content: HTMLElement | null) => {
       const element = content?.parentElement
       if (!content || !element) return
+      let width = content.clientWidth
       const observer = new ResizeObserver(() => {
+        const isBrokenAnew = content.clientWidth !== width
+        width = content.clientWidth
         if (!last.isActive || last.mustRestore) return
+        // All lines above break elsewhere now.
+        if (isBrokenAnew && last.sessionKey) {
+          last.goal ??= placeIn(last.sessionKey, last.shown) ?? null
+        }
         if (last.goal) restoreAnchor(element, last.goal)
-        notePlace(element)
+        noteView(element)
       })
       observer.observe(content)
       return () => observer.disconnect()
     },
-    [last, notePlace],
+    [last, noteView],
   )
 
   useLayoutEffect(() => {
-    const added = messages.slice(last.messages.length)
-    const hasMoreMessages = added.length > 0
-    const hasOtherMessages = messages !== last.messages
+    const before = last.shown.messages
+    const hasMoreMessages = messages.length > before.length
+    const hasOtherMessages = messages !== before
+    // A quick answer may be drawn together with its prompt.
+    const wasSent =
+      messages[before.length - 1]?.id === before.at(-1)?.id &&
+      messages.slice(before.length).some(({ role }) => role === 'user')
+    const shown = { messages, streamingContent, provider }
     const grew = hasMoreMessages || streamSize > last.streamSize || bottomPad > last.bottomPad
     const becameActive = active && !last.isActive
-    Object.assign(last, { messages, streamSize, bottomPad })
+    Object.assign(last, { shown, streamSize, bottomPad })
     if (!scroller || !active) {
       last.isActive = active
       return
@@ -140,7 +158,7 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
       last.sessionKey = sessionKey
       last.mustRestore = true
     }
-    const stored = positions.get(sessionKey)
+    const stored = placeIn(sessionKey, shown)
     if (last.mustRestore || becameActive || last.mustShowEnd) {
       const returns = (last.mustRestore || becameActive) && !last.mustShowEnd
       goTo(scroller, (returns && stored) || { kind: 'bottom' })
@@ -152,15 +170,17 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
       return
     }
 
-    const wasSent = hasMoreMessages && messages.at(-1)?.role === 'user'
     if (autoScroll && (wasSent || (grew && last.isAtBottom))) {
       goTo(scroller, { kind: 'bottom' })
       return
     }
-    if (grew) last.goal = null
-    // Rows may have folded or changed their height around the reader.
-    if (hasOtherMessages && stored && stored.kind !== 'bottom') {
-      restoreAnchor(scroller, committedPlace(stored, added))
+    if (stored && (hasOtherMessages || last.goal) && holdsAnchor(scroller, stored)) {
+      // Rows may have folded or changed their height around the reader.
+      restoreAnchor(scroller, stored)
+      // Too little may be left below the place to reach it.
+      if (last.goal || isAtBottom(scroller)) last.goal = stored
+    } else if (grew) {
+      last.goal = null
     }
     noteBottom(scroller)
   }, [
@@ -171,9 +191,11 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
     last,
     messages,
     noteBottom,
+    provider,
     request,
     scroller,
     sessionKey,
+    streamingContent,
     streamSize,
   ])
 
@@ -182,18 +204,11 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
     contentRef,
     scroller,
     handleScroll: () => {
-      if (scroller && !last.mustRestore) notePlace(scroller)
+      if (scroller && !last.mustRestore) noteView(scroller)
     },
     isAtBottom: atBottom,
     scrollToBottom: () => {
       if (scroller) goTo(scroller, { kind: 'bottom' })
     },
   }
-}
-
-/** Whoever read the streamed text reads on in the message that it has become. */
-function committedPlace(anchor: ScrollAnchor, added: ChatMessage[]): ScrollAnchor {
-  if (anchor.kind !== 'body' || anchor.id !== LIVE_ANCHOR_ID) return anchor
-  const answer = added.find(({ role, content }) => role === 'assistant' && content.trim() !== '')
-  return answer ? { ...anchor, id: answer.id } : anchor
 }

@@ -32,7 +32,10 @@ function ToolGroupBubbleImpl({ title, messages, onRetry, hideModelHeader }: Tool
         {shared && !hideModelHeader && (
           <ModelHeader {...shared} timestamp={messages.at(-1)?.timestamp} />
         )}
-        <div className="chat-tool">
+        <div
+          className="chat-tool"
+          data-scroll-anchor={isExpanded ? undefined : messages.map(({ id }) => id).join(' ')}
+        >
           <CopyButton text={() => groupCopyText(messages)} className="chat-tool-copy" />
           <button
             type="button"

@@ -73,7 +73,9 @@ export interface Delivery {
   json: Packed
   texts: LongText[]
 }
-export const TEXT = '$text'
+
+/** No tool or document has such a key. */
+export const TEXT = '\0text'
 
 export type ToPage =
   | { type: 'push'; channel: string; args: unknown[] }

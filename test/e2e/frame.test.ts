@@ -106,6 +106,19 @@ test('a draft and the place in a conversation outlast a visit to another view', 
   const { page, main, keyboard } = await openProject()
   await converse(page, 'markdown')
   const scroller = main.locator('.chat-scroller')
+
+  // Somebody who came to the end by hand sees it in a lower window too.
+  await page.setViewportSize({ width: 1300, height: 900 })
+  await scroller.hover()
+  await page.mouse.wheel(0, -200)
+  await page.mouse.wheel(0, 5000)
+  const toEnd = () =>
+    scroller.evaluate((view) => view.scrollHeight - view.clientHeight - view.scrollTop)
+  await eventually(async () => expect(await toEnd()).toBeLessThan(2))
+  await page.setViewportSize({ width: 1300, height: 600 })
+  await page.waitForFunction(() => innerHeight === 600)
+  await eventually(async () => expect(await toEnd()).toBeLessThan(2))
+
   await scroller.evaluate((element) => element.scrollTo({ top: 150 }))
   await keyboard.type('a draft')
 

@@ -115,7 +115,7 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
       const element = content?.parentElement
       if (!content || !element) return
       let width = content.clientWidth
-      const observer = new ResizeObserver(() => {
+      const observer = new ResizeObserver((resized) => {
         const isBrokenAnew = content.clientWidth !== width
         width = content.clientWidth
         if (!last.isActive || last.mustRestore) return
@@ -123,10 +123,14 @@ export function useChatScroll(active: boolean, bottomPad: number): ChatScroll {
         if (isBrokenAnew && last.sessionKey) {
           last.goal ??= placeIn(last.sessionKey, last.shown) ?? null
         }
+        // What takes height from the view takes it at its lower edge, where the end is read.
+        const coversEnd = last.isAtBottom && resized.some(({ target }) => target === element)
         if (last.goal) restoreAnchor(element, last.goal)
+        else if (coversEnd) restoreAnchor(element, { kind: 'bottom' })
         noteView(element)
       })
       observer.observe(content)
+      observer.observe(element)
       return () => observer.disconnect()
     },
     [last, noteView],

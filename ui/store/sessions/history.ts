@@ -40,7 +40,8 @@ export async function loadHistory(
       const { messages, isStreaming, reattachedMidTurn, sessionRuntimes } = get()
       if (hasGoneOn(before, messages) || (isStreaming && before.length > 0)) {
         // The chat went on meanwhile and knows more than this history.
-        set({ sessionLoading: false, reattachedMidTurn: isStreaming })
+        const isPartMissing = reattachedMidTurn || parsed.length > 0
+        set({ sessionLoading: false, reattachedMidTurn: isStreaming && isPartMissing })
         if (!isStreaming) void enqueueAttachBackfill(set, get)
         return
       }

@@ -129,6 +129,16 @@ describe('history', () => {
     })
   })
 
+  test('a prompt sent while an empty one loads misses nothing of its turn', async () => {
+    const [late, answer] = held(reply({ messages: [] }))
+    const { get } = await openStore({ 'session:get-messages': late })
+    const loaded = get().reloadActiveSession()
+    await get().sendPrompt('new')
+    answer()
+    await loaded
+    expect(get()).toMatchObject({ isStreaming: true, reattachedMidTurn: false })
+  })
+
   test('a prompt sent while it loads is not lost, and the rest comes once it is answered', async () => {
     const history = reply({ messages: [assistant('old')] })
     const [late, answer] = held(history)

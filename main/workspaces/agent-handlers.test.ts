@@ -1,5 +1,5 @@
-import { existsSync, rmSync } from 'node:fs'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { qorAgent, readLog, scriptEnv } from '../../dev/agent/testing'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
@@ -71,6 +71,24 @@ test('no agent starts in another folder when that of its workspace is gone', asy
   rmSync(folder, { recursive: true })
   const status = await request('vell:start', { env: scriptEnv({}, logFile()) })
   expect(status).toMatchObject({ status: 'error', error: expect.stringContaining(folder) })
+})
+
+test('a workspace that moves while its agent is searched for gets none in the old folder', async () => {
+  const { id } = await manager.createWorkspace('moved', sandbox.repo('before'))
+  manager.createNewSessionRuntime(id)
+  const [asked, answered] = [sandbox.path('asked'), sandbox.path('answered')]
+  const wait = `echo > '${asked}'\nuntil [ -e '${answered}' ]; do sleep 0.05; done`
+  writeFileSync(sandbox.path('shell'), `#!/bin/sh\n${wait}\n`, { mode: 0o755 })
+  vi.stubEnv('SHELL', sandbox.path('shell'))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  resetVellResolution()
+  const before = entries('start').length
+  const starting = request('vell:start', { env: scriptEnv({}, logFile()) })
+  await eventually(() => expect(existsSync(asked)).toBe(true))
+  await manager.changeWorkspacePath(id, sandbox.repo('after'))
+  writeFileSync(answered, '')
+  expect(await starting).toMatchObject({ status: 'stopped' })
+  expect(entries('start')).toHaveLength(before)
 })
 
 test('a session goes on with its own agent and the tools of that one', async () => {

@@ -37,8 +37,8 @@ async function startAgent(manager: WorkspaceManager, value: unknown): Promise<Ve
   const workspace = manager.requireActiveWorkspace()
   const tab = manager.getWorkspaceSessionRuntime(workspace.id)
   const base = manager.withSessionEngine(tab?.runtimeId, { ...chosen, cwd: workspace.path })
-  const options = await applySettings(base, settings)
-  await manager.startVellForWorkspace(workspace.id, options)
+  const options = applySettings(base, settings)
+  await manager.startVellForWorkspace(workspace.id, options, chosen.sessionPath)
   const agent = manager.getVellManager(workspace.id)
   if (!agent) throw new Error(t('errors.vell.failedToCreateManager'))
   return agent.getStatus()
@@ -52,13 +52,13 @@ async function restartAgent(manager: WorkspaceManager, value: unknown): Promise<
   if (!agent) throw new Error(t('errors.vell.noManagerForWorkspace'))
   const runtime = manager.getSessionRuntime(manager.runtimeIdFor(agent))
   const base = { cwd: workspace.path, ...chosen }
-  const options = await applySettings(manager.withSessionEngine(runtime?.runtimeId, base), settings)
+  const options = applySettings(manager.withSessionEngine(runtime?.runtimeId, base), settings)
   if (runtime) {
     await manager.restartSessionRuntime(runtime.runtimeId, options)
     return agent.getStatus()
   }
   agent.stop()
-  return agent.start(options)
+  return agent.start(await options)
 }
 
 /** The agent of the active workspace: its life and what the user says to it. */

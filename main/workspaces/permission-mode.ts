@@ -19,20 +19,18 @@ export function followPermissionMode(manager: WorkspaceManager): (mode: Permissi
     activity !== 'needs-approval' &&
     manager.permissionModeOf(runtimeId) !== chosen
 
-  async function restart({ runtimeId, workspaceId }: SessionRuntimeInfo): Promise<void> {
-    const mode = chosen
-    const workspace = manager.getWorkspace(workspaceId)
-    if (!mode || !workspace) return
-    const settings = { ...(await loadAppSettings()), permissionMode: mode }
-    const base = manager.withSessionEngine(runtimeId, { cwd: workspace.path })
-    const options = await applyPermissionModeToStartOptions(
-      applyModelDefaults(base, settings),
-      settings,
-    )
+  async function restart(runtimeId: string): Promise<void> {
+    const settings = await loadAppSettings()
     const info = manager.getSessionRuntime(runtimeId)
-    // Others stop and start agents too, and a later choice brings its own restart.
-    if (chosen !== mode || !info || !isOutdated(info)) return
-    const restarted = manager.restartSessionRuntime(runtimeId, options)
+    const workspace = info && manager.getWorkspace(info.workspaceId)
+    // Others stop and start agents too.
+    if (!chosen || !workspace || !isOutdated(info)) return
+    const base = manager.withSessionEngine(runtimeId, { cwd: workspace.path })
+    const options = applyModelDefaults(base, settings)
+    const restarted = manager.restartSessionRuntime(
+      runtimeId,
+      applyPermissionModeToStartOptions(options, { ...settings, permissionMode: chosen }),
+    )
     // How its last turn ended is still news.
     manager.setSessionRuntimeActivity(runtimeId, info.activity)
     await restarted
@@ -40,7 +38,7 @@ export function followPermissionMode(manager: WorkspaceManager): (mode: Permissi
 
   function follow(info: SessionRuntimeInfo): void {
     if (!isOutdated(info)) return
-    restart(info).catch((error: unknown) => {
+    restart(info.runtimeId).catch((error: unknown) => {
       appLog.warn('workspaces', 'Could not restart an agent for its new permission mode', error)
     })
   }

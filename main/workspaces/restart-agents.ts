@@ -16,18 +16,14 @@ export async function restartAgents(
   const running = manager.getSessionRuntimes(id).filter(({ status }) => status === 'running')
   if (running.length > 0) {
     await Promise.all(
-      running.map(async ({ runtimeId }) => {
-        const options = await startOptions(runtimeId)
-        // It may have been closed or stopped meanwhile.
-        if (manager.getSessionRuntime(runtimeId)?.status !== 'running') return
-        await manager.restartSessionRuntime(runtimeId, options)
-      }),
+      running.map(({ runtimeId }) =>
+        manager.restartSessionRuntime(runtimeId, startOptions(runtimeId)),
+      ),
     )
     return
   }
-  const options = await startOptions()
   const agent = manager.getVellManager(id)
   if (agent?.getStatus().status !== 'running') return
   agent.stop()
-  await agent.start(options)
+  await agent.start(await startOptions())
 }

@@ -28,6 +28,9 @@ export interface SessionRuntimeDeps {
   agentInstalled(): Promise<unknown>
 }
 
+/** Options that are still being worked out, for which the agent must be searched. */
+export type PendingOptions = VellStartOptions | Promise<VellStartOptions>
+
 const workspaceNotFound = (workspaceId: string) =>
   new Error(t('errors.workspace.notFound', { workspaceId }))
 
@@ -91,7 +94,7 @@ export class SessionRuntimes {
     this.table.push(active)
   }
 
-  async start(runtimeId: string, options: VellStartOptions = {}): Promise<SessionRuntimeInfo> {
+  async start(runtimeId: string, asked: PendingOptions = {}): Promise<SessionRuntimeInfo> {
     const entry = this.require(runtimeId)
     const workspace = this.deps.findWorkspace(entry.info.workspaceId)
     if (!workspace) throw workspaceNotFound(entry.info.workspaceId)
@@ -99,14 +102,15 @@ export class SessionRuntimes {
     const { manager } = entry
     const stopsBefore = entry.stops
     const isWanted = () => this.table.has(entry) && entry.stops === stopsBefore
-    const { sessionPath } = entry.info
-    const namesFile = options.sessionPath || options.forkSessionPath
-    if (namesFile || (options.continueSession && !sessionPath)) entry.appCreated = false
-    const bound = bindOwnSession(sessionPath, { cwd: workspace.path, ...options })
     if (!isLive(entry)) this.enforceLiveBudget(entry)
     entry.lastActiveAt = Date.now()
     entry.startsInFlight++
     try {
+      const options = await asked
+      const { sessionPath } = entry.info
+      const namesFile = options.sessionPath || options.forkSessionPath
+      if (namesFile || (options.continueSession && !sessionPath)) entry.appCreated = false
+      const bound = bindOwnSession(sessionPath, { cwd: workspace.path, ...options })
       const complete = await this.deps.completeStartOptions(workspace, bound)
       await this.deps.agentInstalled()
       if (!isWanted()) return this.unwantedStart(entry)
@@ -167,7 +171,7 @@ export class SessionRuntimes {
     return this.table.push(entry)
   }
 
-  async restart(runtimeId: string, options?: VellStartOptions): Promise<SessionRuntimeInfo> {
+  async restart(runtimeId: string, options?: PendingOptions): Promise<SessionRuntimeInfo> {
     this.require(runtimeId)
     this.stop(runtimeId, { keepTeam: true })
     return this.start(runtimeId, options)
@@ -304,11 +308,16 @@ export class SessionRuntimes {
     if (entry) this.table.setActivity(entry, activity)
   }
 
-  async startForWorkspace(workspaceId: string, options: VellStartOptions = {}): Promise<void> {
+  /** The session file is for the case that the workspace has no tab yet. */
+  async startForWorkspace(
+    workspaceId: string,
+    options?: PendingOptions,
+    sessionPath: string | null = null,
+  ): Promise<void> {
     if (!this.deps.findWorkspace(workspaceId)) throw workspaceNotFound(workspaceId)
     let entry = this.table.ofWorkspace(workspaceId)
     if (!entry) {
-      entry = this.create(workspaceId, options.sessionPath ?? null)
+      entry = this.create(workspaceId, sessionPath)
       const { runtimeId } = entry.info
       this.table.setActiveOf(workspaceId, runtimeId)
       if (this.deps.activeWorkspaceId() === workspaceId) this.table.activeRuntimeId = runtimeId

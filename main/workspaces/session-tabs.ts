@@ -90,7 +90,7 @@ export class SessionTabs {
     const options = { cwd: workspace.path, ...(sessionPath && { sessionPath }) }
     await this.manager.startSessionRuntime(
       runtimeId,
-      await applyPermissionModeToStartOptions(applyModelDefaults(options, settings), settings),
+      applyPermissionModeToStartOptions(applyModelDefaults(options, settings), settings),
     )
   }
 

@@ -48,14 +48,18 @@ function validateWorkspaceTabOptions(value: unknown): CreateTabOptions {
   return options
 }
 
-async function startNewTab(
+/** Starts a new tab's agent while the user goes on; a failure shows in the tab's own state. */
+function startNewTabInBackground(
   workspaceManager: WorkspaceManager,
   workspace: Workspace,
   settings: AppSettings,
   forkSessionPath?: string,
-): Promise<void> {
+): void {
   const base = { cwd: workspace.path, ...(forkSessionPath && { forkSessionPath }) }
-  await workspaceManager.startVellForWorkspace(workspace.id, await applySettings(base, settings))
+  const options = applySettings(base, settings)
+  workspaceManager.startVellForWorkspace(workspace.id, options).catch((error: unknown) => {
+    appLog.warn('workspaces', 'Background tab Vell start failed', error)
+  })
 }
 
 export function registerWorkspaceHandlers(deps: WorkspaceHandlerDeps): void {
@@ -105,7 +109,8 @@ export function registerWorkspaceHandlers(deps: WorkspaceHandlerDeps): void {
     )
     await workspaceManager.startVellForWorkspace(
       workspaceId,
-      await applyPermissionModeToStartOptions(resumed, settings),
+      applyPermissionModeToStartOptions(resumed, settings),
+      options.sessionPath,
     )
     return workspaceManager.getVellManager(workspaceId)?.getStatus() ?? stoppedStatus()
   })
@@ -126,12 +131,7 @@ export function registerWorkspaceHandlers(deps: WorkspaceHandlerDeps): void {
     const settings = await loadAppSettings()
     const workspace = await workspaceManager.createWorktreeWorkspace(options)
     if (options.startVell !== false) {
-      // The user goes on meanwhile; a failure shows in the tab's own state.
-      startNewTab(workspaceManager, workspace, settings, forkSessionPath).catch(
-        (error: unknown) => {
-          appLog.warn('workspaces', 'Background tab Vell start failed', error)
-        },
-      )
+      startNewTabInBackground(workspaceManager, workspace, settings, forkSessionPath)
     }
     return workspace
   })

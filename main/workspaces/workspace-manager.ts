@@ -19,7 +19,7 @@ import { workspaceTrustStore } from '../settings/workspace-trust'
 import { AgentManagers, type ManagerListener } from './agent-managers'
 import { LinkedTasks } from './linked-tasks'
 import type { SessionRuntimeEntry } from './runtime-table'
-import { SessionRuntimes } from './session-runtimes'
+import { type PendingOptions, SessionRuntimes } from './session-runtimes'
 import { WorkspaceList } from './workspace-list'
 import { WorkspaceWatchers } from './workspace-watchers'
 import { createWorktreeWorkspace, removeWorktree } from './worktree-tabs'
@@ -273,7 +273,7 @@ export class WorkspaceManager {
     this.runtimes.setActive(workspaceId, runtimeId)
   }
 
-  startSessionRuntime(runtimeId: string, options?: VellStartOptions): Promise<SessionRuntimeInfo> {
+  startSessionRuntime(runtimeId: string, options?: PendingOptions): Promise<SessionRuntimeInfo> {
     return this.runtimes.start(runtimeId, options)
   }
 
@@ -281,10 +281,7 @@ export class WorkspaceManager {
     return this.runtimes.withSessionEngine(runtimeId, options)
   }
 
-  restartSessionRuntime(
-    runtimeId: string,
-    options?: VellStartOptions,
-  ): Promise<SessionRuntimeInfo> {
+  restartSessionRuntime(runtimeId: string, options?: PendingOptions): Promise<SessionRuntimeInfo> {
     return this.runtimes.restart(runtimeId, options)
   }
 
@@ -320,8 +317,12 @@ export class WorkspaceManager {
     this.runtimes.setActivity(runtimeId, activity)
   }
 
-  startVellForWorkspace(workspaceId: string, options?: VellStartOptions): Promise<void> {
-    return this.runtimes.startForWorkspace(workspaceId, options)
+  startVellForWorkspace(
+    workspaceId: string,
+    options?: PendingOptions,
+    sessionPath?: string,
+  ): Promise<void> {
+    return this.runtimes.startForWorkspace(workspaceId, options, sessionPath)
   }
 
   stopVellForWorkspace(workspaceId: string): void {

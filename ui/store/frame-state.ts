@@ -32,13 +32,24 @@ function askForFrame(): void {
     isDrawing = pacers > 0
     askedAt = performance.now()
     // Typing goes first, and a long answer is drawn in pieces of time.
-    startTransition(() => {
-      for (const notify of [...listeners]) notify()
-    })
+    startTransition(notifyAll)
   })
 }
 
-useAppStore.subscribe(askForFrame)
+function notifyAll(): void {
+  for (const notify of [...listeners]) notify()
+}
+
+function drawAtOnce(): void {
+  drawn = useAppStore.getState()
+  notifyAll()
+}
+
+useAppStore.subscribe((state, before) => {
+  // The chat of a session that is left must not stay for a frame beside the next one's composer.
+  if (state.messages.length < before.messages.length) queueMicrotask(drawAtOnce)
+  else askForFrame()
+})
 
 /**
  * The store as of the frame being drawn, for views of what streams: however many events arrive, they

@@ -7,7 +7,13 @@ import { holdSendQueue, withSessionFile } from '../prompts/queued'
 import type { GetStore, SetStore } from '../store'
 import { enqueueAttachBackfill } from './history'
 import { historyLoadingRuntime } from './history-loads'
-import { arriveAtSession, isBetweenSessions, isLeftRuntime } from './navigation'
+import {
+  arriveAtSession,
+  isBetweenSessions,
+  isLeftRuntime,
+  isSessionChanging,
+  requestedSession,
+} from './navigation'
 import { agentOfRuntime, isWorking, withoutRuntime } from './runtime-state'
 
 /** The session that the chat showed when its agent last ended. */
@@ -43,6 +49,11 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
   }))
   if (!isShown) return
   if (isBetweenSessions()) arriveAtSession()
+  // Main has begun a session: the turn in the chat is of the one that is left, and goes on there.
+  if (!known && isSessionChanging() && requestedSession() === null) {
+    get().clearMessages()
+    set({ sessionState: null, sessionStats: null })
+  }
 
   if (runtime.workspaceId === get().activeWorkspace?.id) {
     const { isStreaming, reattachedMidTurn, sessionLoading } = get()

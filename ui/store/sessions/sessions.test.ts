@@ -340,6 +340,25 @@ describe('what main takes its time for leaves alone where the user went meanwhil
   })
 })
 
+test('a session begun during a turn shows nothing of that, from the moment main tells of it', async () => {
+  const begun = runtime('new', { sessionPath: null, status: 'stopped' })
+  const [late, answer] = held(begun)
+  const { get, set, emit, contents } = await openStore({ 'session:new': late })
+  set({ isStreaming: true })
+  emit({
+    type: 'message_update',
+    assistantMessageEvent: { type: 'text_delta', delta: 'Half an answer' },
+  } as never)
+  const created = get().createNewSession()
+  get().handleSessionRuntime(runtime('a', { active: false, activity: 'working' }))
+  get().handleSessionRuntime(begun)
+  expect(contents()).toEqual([])
+  expect(get().isStreaming).toBe(false)
+  answer()
+  await created
+  expect(get().activeSessionRuntimeId).toBe('new')
+})
+
 test('a session that could not be made leaves the shown one loading', async () => {
   const [late, answer] = held(reply({ messages: [assistant('old')] }))
   const { get, bridge, contents } = await openStore({

@@ -80,7 +80,7 @@ export function watchFolderTree(root: string, options: FolderWatchOptions): () =
     }
   }
 
-  const toEnter: Parameters<typeof enterNow>[] = []
+  let toEnter: Parameters<typeof enterNow>[] = []
   let entering = 0
   const enter = (...folder: Parameters<typeof enterNow>) => {
     toEnter.push(folder)
@@ -111,6 +111,8 @@ export function watchFolderTree(root: string, options: FolderWatchOptions): () =
     try {
       folder.identity = identify(await lstat(path))
       const found = await readdir(path, { withFileTypes: true })
+      // Gone meanwhile; one of the same name is entered anew.
+      if (folders.get(path) !== folder) return
       for (const entry of found) {
         if (isIgnored(entry.name, level)) continue
         const isFolder = entry.isDirectory()
@@ -124,8 +126,10 @@ export function watchFolderTree(root: string, options: FolderWatchOptions): () =
   }
 
   const leave = (path: string) => {
+    const isWithin = (other: string) => other === path || other.startsWith(path + sep)
+    toEnter = toEnter.filter(([queued]) => !isWithin(queued))
     for (const [key, { watcher }] of folders) {
-      if (key !== path && !key.startsWith(path + sep)) continue
+      if (!isWithin(key)) continue
       watcher?.close()
       folders.delete(key)
     }

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { appLog } from '../base/app-log'
 import {
   detectVellInstallations,
+  findConfiguredEngineKind,
   getVellCli,
   getVellCliForEngine,
   resetVellResolution,
@@ -68,6 +69,13 @@ test('whoever asks during a search shares it, and everything else goes on', asyn
   expect(ticks).toBeGreaterThan(1)
   expect(answers).toMatchObject([{ found: false }, { found: false }, []])
   expect(readFileSync(asked, 'utf8')).toBe('\n')
+})
+
+test('whoever needs the engine waits for the search that tells it', async () => {
+  program('bin/qor', 'echo 1.2')
+  expect(await findConfiguredEngineKind()).toBe('qor')
+  setVellExecutableOverride(null, 'vell')
+  expect(await findConfiguredEngineKind()).toBe('vell')
 })
 
 test('a search that the settings overtake answers with what they say now', async () => {

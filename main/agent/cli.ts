@@ -126,6 +126,10 @@ export function getConfiguredEngineKind(): AgentEngineKind {
   return isQorExecutable(configuredScript) ? 'qor' : 'vell'
 }
 
+/** The same for those who can wait for the search, which only an open choice needs. */
+export const findConfiguredEngineKind = async (): Promise<AgentEngineKind> =>
+  configuredEngine === 'auto' ? (await getVellCli()).kind : configuredEngine
+
 async function toVellCli(resolution: VellResolution, kind: AgentEngineKind): Promise<VellCli> {
   const { script, useNode, needsShell, found } = resolution
   const nodePath = await getNodeBinary()

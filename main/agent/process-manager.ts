@@ -1,8 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { stat } from 'node:fs/promises'
 import type { Writable } from 'node:stream'
-import { type Translate, t, tEnglish } from '../../shared/i18n'
+import { t, tEnglish } from '../../shared/i18n'
 import type {
   AgentEngineKind,
   AgentEvent,
@@ -17,8 +16,9 @@ import { messageOf } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { awakeTimeout } from '../base/awake-timeout'
 import { followChild, spawnAgent, waitForExit } from './agent-child'
-import { describeVellStartFailure, getConfiguredEngineKind, resolveStartCli } from './cli'
+import { getConfiguredEngineKind, resolveStartCli } from './cli'
 import { LineReader } from './line-reader'
+import { findStartObstacle } from './preflight'
 import { FORCE_KILL_TIMEOUT_MS, terminateTree } from './process-tree'
 import {
   type AgentRpcCommand,
@@ -71,12 +71,6 @@ const OWN_EVENTS = new Set<unknown>([
 ])
 
 type AttemptOutcome = 'ready' | 'crashed' | 'timeout' | 'aborted'
-
-const isFolder = (path: string): Promise<boolean> =>
-  stat(path).then(
-    (stats) => stats.isDirectory(),
-    () => false,
-  )
 
 /** One agent process: started, spoken to, watched and stopped, any number of times. */
 export class VellRpcManager extends EventEmitter<VellRpcEvents> {
@@ -198,13 +192,13 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     this.stderrBuffer = ''
     this.setStatus('starting')
 
-    const describeFailure = await this.preflight(options)
+    const describeObstacle = await findStartObstacle(options)
     if (!isWanted()) return this.getStatus()
-    if (describeFailure) return this.failPreflight(describeFailure(t), describeFailure(tEnglish))
+    if (describeObstacle) return this.failPreflight(describeObstacle(t), describeObstacle(tEnglish))
 
     for (let attempt = 1; ; attempt++) {
       const outcome = await this.spawnAndAwaitReady(options, isWanted)
-      if (outcome === 'ready' || outcome === 'aborted') return this.getStatus()
+      if (outcome === 'ready' || !isWanted()) return this.getStatus()
       this.kill()
       if (outcome === 'crashed' && attempt < STARTUP_MAX_ATTEMPTS) {
         console.log(`[Vell] Attempt ${attempt} of ${STARTUP_MAX_ATTEMPTS} crashed, trying again`)
@@ -217,22 +211,6 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
           : captured || t('errors.vell.crashedBeforeReady')
       this.setStatus('error')
       return this.getStatus()
-    }
-  }
-
-  /** Why there is no point in spawning, in the language asked for. */
-  private async preflight(
-    options: VellStartOptions,
-  ): Promise<((translate: Translate) => string) | null> {
-    const { cwd } = options
-    try {
-      const { failureReason } = await resolveStartCli(options)
-      if (failureReason) return (translate) => describeVellStartFailure(failureReason, translate)
-      if (cwd && !(await isFolder(cwd)))
-        return (translate) => translate('errors.vell.cwdMissing', { cwd })
-      return null
-    } catch (error) {
-      return () => messageOf(error)
     }
   }
 
@@ -259,17 +237,17 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     options: VellStartOptions,
     isWanted: () => boolean,
   ): Promise<AttemptOutcome> {
-    const cli = await resolveStartCli(options)
-    if (!isWanted()) return 'aborted'
     let child: ChildProcess
     try {
+      const cli = await resolveStartCli(options)
+      if (!isWanted()) return 'aborted'
       child = spawnAgent(cli, options)
+      this.runningEngine = cli.kind
     } catch (error) {
       this.captureLine(messageOf(error))
       return 'crashed'
     }
     this.process = child
-    this.runningEngine = cli.kind
     this.startupSawOutput = false
     this.startupPhase = 'spawning'
     const spawnedAt = Date.now()

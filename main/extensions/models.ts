@@ -1,6 +1,6 @@
 import type { AgentEngineKind } from '../../shared/types/agent'
 import { messageOf } from '../../shared/values'
-import { getConfiguredEngineKind } from '../agent/cli'
+import { findConfiguredEngineKind } from '../agent/cli'
 import type { VellRpcManager } from '../agent/process-manager'
 import { check, isString } from '../base/arguments'
 import { handle } from '../base/handle'
@@ -40,13 +40,16 @@ export function registerModelsConfigHandlers({
 }: {
   workspaceManager: WorkspaceManager
 }): void {
-  const activeEngineKind = (): AgentEngineKind =>
-    workspaceManager.getActiveVellManager()?.getEngineKind() ?? getConfiguredEngineKind()
+  const activeEngineKind = async (): Promise<AgentEngineKind> => {
+    // First, since an agent that never ran answers with it too.
+    const configured = await findConfiguredEngineKind()
+    return workspaceManager.getActiveVellManager()?.getEngineKind() ?? configured
+  }
 
-  handle('models:read', () => readModelsConfigFile(activeEngineKind()))
-  handle('models:builtin-read', (force) => {
+  handle('models:read', async () => readModelsConfigFile(await activeEngineKind()))
+  handle('models:builtin-read', async (force) => {
     const cwd = workspaceManager.getActiveWorkspace()?.path ?? process.cwd()
-    return readBuiltinModelsReport(activeEngineKind(), cwd, force === true)
+    return readBuiltinModelsReport(await activeEngineKind(), cwd, force === true)
   })
   handle('models:write', async (config, engine) => {
     if (!isModelsConfig(config)) return { success: false, error: 'Invalid models config' }

@@ -3,7 +3,7 @@ import { pathsEqual } from '../../shared/paths'
 import type { AgentMessagesData, AgentSessionState } from '../../shared/types/agent'
 import type { ForkPoint } from '../../shared/types/sessions'
 import { isRecord } from '../../shared/values'
-import { getConfiguredEngineKind } from '../agent/cli'
+import { findConfiguredEngineKind } from '../agent/cli'
 import type { VellRpcManager } from '../agent/process-manager'
 import { check, isOptionalString, isString } from '../base/arguments'
 import { handle } from '../base/handle'
@@ -38,7 +38,7 @@ async function findResumeTarget(manager: WorkspaceManager, cwd: string): Promise
   const open = manager.getWorkspaceSessionRuntime(workspace.id)
   if (open) return open.sessionPath
   if (!(await loadAppSettings()).resumeLastSession) return null
-  const folders = await engineProjectSessionDirs(getConfiguredEngineKind(), workspace.path)
+  const folders = await engineProjectSessionDirs(await findConfiguredEngineKind(), workspace.path)
   return findLatestProjectSession(folders)
 }
 

@@ -1,14 +1,17 @@
 import { readFile } from 'node:fs/promises'
 import { isRecord } from '../../../shared/values'
-import { getConfiguredEngineKind } from '../../agent/cli'
+import { findConfiguredEngineKind } from '../../agent/cli'
 import { isString } from '../../base/arguments'
 import { parseModelsFile, resolveModelsFile } from '../../extensions/models-file'
 
 const modelsFileOf = (path: string) =>
   ({ file: path, format: /\.ya?ml$/.test(path) ? 'yaml' : 'json' }) as const
 
-const configuredModelsFile = () =>
-  resolveModelsFile(getConfiguredEngineKind(), process.env.HOME ?? process.env.USERPROFILE ?? '')
+const configuredModelsFile = async () =>
+  resolveModelsFile(
+    await findConfiguredEngineKind(),
+    process.env.HOME ?? process.env.USERPROFILE ?? '',
+  )
 
 /** The names that the user's models file gives to model ids; none when it can't be read. */
 export async function readModelNames(modelsPath?: string): Promise<[id: string, name: string][]> {

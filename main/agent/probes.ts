@@ -37,6 +37,10 @@ async function unlessInaccessible<T>(reading: Promise<T>, otherwise: T): Promise
   }
 }
 
+/** A login shell may hang, and its time limit ends with us. */
+const ourExit = new AbortController()
+process.once('exit', () => ourExit.abort())
+
 export async function runCapture(
   command: string,
   args: string[],
@@ -47,6 +51,7 @@ export async function runCapture(
     env: childProcessEnv(shell, { ...process.env, PATH: pathEnv }),
     windowsVerbatimArguments: run.windowsVerbatimArguments,
     timeoutMs,
+    signal: ourExit.signal,
   }).catch(() => null)
   return result?.code === 0 && !result.timedOut && result.stdout ? result.stdout : null
 }

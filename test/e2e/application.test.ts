@@ -229,3 +229,11 @@ test('busy agents that refuse to end do not outlive the application', async () =
   await app.close()
   expect(await ended).toEqual([0, null])
 })
+
+test('a login shell that hangs holds up no window and does not outlive the application', async () => {
+  const home = createHome()
+  const shell = join(home, 'shell')
+  writeFileSync(shell, "#!/bin/sh\ntrap '' TERM PIPE\nwhile :; do sleep 1; done\n", { mode: 0o755 })
+  const app = await openApp({ home, env: { SHELL: shell } })
+  await app.close()
+})

@@ -43,9 +43,7 @@ async function unpackText(packed: Packed): Promise<string> {
   const pieces = packed.map(
     async (id): Promise<string> => (await get(`${location.origin}${PARCEL_PATH}${id}`)).json(),
   )
-  let text = ''
-  for (const piece of pieces) text += await piece
-  return text
+  return (await Promise.all(pieces)).join('')
 }
 
 let lastLongText = Promise.resolve('')
@@ -58,9 +56,7 @@ function unpackLongText({ continues, rest }: LongText): Promise<string> {
 }
 
 async function unpack({ json, texts }: Delivery): Promise<ToPage[]> {
-  const long = texts.map(unpackLongText)
-  const text = await unpackText(json)
-  const values = await Promise.all(long)
+  const [text, ...values] = await Promise.all([unpackText(json), ...texts.map(unpackLongText)])
   return JSON.parse(text, (_, value) => (value?.[TEXT] === undefined ? value : values[value[TEXT]]))
 }
 

@@ -28,6 +28,8 @@ function askForFrame(): void {
   isFrameAsked = true
   requestAnimationFrame(() => {
     isFrameAsked = false
+    // Drawn at once meanwhile: nothing would tell that it has reached the screen.
+    if (drawn === useAppStore.getState()) return
     drawn = useAppStore.getState()
     isDrawing = pacers > 0
     askedAt = performance.now()

@@ -1,5 +1,5 @@
 import './rows.css'
-import { memo, useLayoutEffect, useRef, useState } from 'react'
+import { memo, useState } from 'react'
 import { useShowThinking } from '../bubbles/bubble-settings'
 import { MessageBubble } from '../bubbles/message-bubble'
 import type { ChatRenderItem } from '../model/group-messages'
@@ -7,7 +7,7 @@ import { joinClass } from '../model/hanging-results'
 import { repeatsModel } from '../model/model-heads'
 import { ToolGroupBubble } from '../tools/tool-group-bubble'
 import { estimateHeight } from './estimate-height'
-import { fillLater } from './row-filler'
+import { useFilling } from './row-filler'
 
 /** Rows drawn at once around the place where the reader starts; about what a screen holds. */
 const FIRST_ROWS = 8
@@ -62,14 +62,8 @@ const ChatRow = memo(
     isDrawnAtOnce: boolean
     onRetry: (messageId: string) => void
   }) {
-    const [isFilled, setIsFilled] = useState(isDrawnAtOnce)
+    const [row, isFilled] = useFilling(isDrawnAtOnce)
     const [height] = useState(() => estimateHeight(item))
-    const row = useRef<HTMLDivElement>(null)
-
-    useLayoutEffect(() => {
-      if (isFilled || !row.current) return
-      return fillLater(row.current, () => setIsFilled(true))
-    }, [isFilled])
 
     return (
       <div

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react'
+import { type RefObject, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { flushSync } from 'react-dom'
 
 interface WaitingRow {
@@ -24,8 +24,18 @@ const near = new IntersectionObserver(
   { rootMargin: NEAR_WINDOW },
 )
 
-/** Has a row drawn when the page is idle or the row comes near; answers how to give that up. */
-export function fillLater(element: Element, fill: () => void): () => void {
+/** Whether an element is to be filled yet: at once, or when the page is idle or the reader near. */
+export function useFilling(isDrawnAtOnce: boolean): [RefObject<HTMLDivElement | null>, boolean] {
+  const [isFilled, setIsFilled] = useState(isDrawnAtOnce)
+  const element = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (isFilled || !element.current) return
+    return fillLater(element.current, () => setIsFilled(true))
+  }, [isFilled])
+  return [element, isFilled]
+}
+
+function fillLater(element: Element, fill: () => void): () => void {
   const row = { element, fill }
   waiting.set(element, row)
   near.observe(element)

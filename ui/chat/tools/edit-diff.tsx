@@ -1,7 +1,7 @@
-import { memo, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { memo, useMemo } from 'react'
 import { highlightCodeToHtml } from '../markdown/highlight-code'
 import type { EditBlock } from '../model/edit-blocks'
-import { fillLater } from '../rows/row-filler'
+import { useFilling } from '../rows/row-filler'
 
 /** To colour more would take the page longer than a reader notices. */
 const MAX_COLOURED_CHARS = 100_000
@@ -61,13 +61,7 @@ const DiffPart = memo(function DiffPart({
   kind: Kind
   isDrawnAtOnce: boolean
 }) {
-  const [isFilled, setIsFilled] = useState(isDrawnAtOnce)
-  const part = useRef<HTMLDivElement>(null)
-
-  useLayoutEffect(() => {
-    if (isFilled || !part.current) return
-    return fillLater(part.current, () => setIsFilled(true))
-  }, [isFilled])
+  const [part, isFilled] = useFilling(isDrawnAtOnce)
 
   const height = `${lines.length}lh`
   return (

@@ -60,22 +60,21 @@ export function withoutWorkspaceQueue(queues: SendQueues, workspaceId: string): 
 }
 
 /**
- * Prompts queued before their session had a file learn which one it got. An agent that starts anew
- * before anything was written takes another file than it had named.
+ * Prompts go with the conversation of their tab: it gets its file late, another one when the agent
+ * starts anew before anything was written, and another one when it goes on as a fork.
  */
 export function withSessionFile(
   queues: SendQueues,
   { workspaceId, runtimeId, sessionPath }: SessionRuntimeInfo,
 ): SendQueues {
-  const awaitsFile = ({ session, awaitsSession }: QueuedPrompt) =>
-    session.runtimeId === runtimeId &&
-    (session.file === null || (awaitsSession && session.file !== sessionPath))
+  const isLeftBehind = ({ session }: QueuedPrompt) =>
+    session.runtimeId === runtimeId && session.file !== sessionPath
   const queue = queues[workspaceId]
-  if (!sessionPath || !queue?.some(awaitsFile)) return queues
+  if (!sessionPath || !queue?.some(isLeftBehind)) return queues
   return {
     ...queues,
     [workspaceId]: queue.map((prompt) =>
-      awaitsFile(prompt) ? { ...prompt, session: { runtimeId, file: sessionPath } } : prompt,
+      isLeftBehind(prompt) ? { ...prompt, session: { runtimeId, file: sessionPath } } : prompt,
     ),
   }
 }

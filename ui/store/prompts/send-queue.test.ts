@@ -55,3 +55,12 @@ test('a prompt written while the agent restarts goes out though the session gets
     expect(bridge.callsTo('vell:prompt')).toMatchObject([['first', undefined]]),
   )
 })
+
+test('a prompt that waits goes on with its conversation when that is forked', async () => {
+  const { get, set, bridge, emit } = await openStore()
+  set({ isStreaming: true })
+  get().queuePrompt('w1', 'next', [])
+  get().handleSessionRuntime(runtime('a', { sessionPath: sessionFile('fork') }))
+  emit({ type: 'agent_end' })
+  await eventually(() => expect(bridge.callsTo('vell:prompt')).toMatchObject([['next', undefined]]))
+})

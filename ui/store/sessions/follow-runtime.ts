@@ -6,7 +6,7 @@ import { acceptedPromptAwaitsRun } from '../prompts/agent-runs'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
 import type { GetStore, SetStore } from '../store'
 import { enqueueAttachBackfill } from './history'
-import { historyLoadingRuntime } from './history-loads'
+import { historyLoadingRuntime, isHistoryUnread } from './history-loads'
 import {
   arriveAtSession,
   isBetweenSessions,
@@ -84,9 +84,11 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
 
   const { sessionPath } = runtime
   const hasNewFile = sessionPath !== null && sessionPath !== get().sessionState?.sessionFile
-  if (status !== 'running' || !hasNewFile || historyLoadingRuntime() === runtimeId) return
+  const isUnread = known?.status !== 'running' && isHistoryUnread(runtimeId)
+  const mustLoad = hasNewFile || isUnread
+  if (status !== 'running' || !mustLoad || historyLoadingRuntime() === runtimeId) return
   // Had the agent written its session before it ended, the next one would have gone on with it.
   const isOnlyInChat = endedFile !== null && endedFile === get().sessionState?.sessionFile
-  if (isOnlyInChat) void get().refreshSessionState()
+  if (isOnlyInChat && !isUnread) void get().refreshSessionState()
   else void get().reloadActiveSession({ refreshList: false })
 }

@@ -41,6 +41,7 @@ export async function loadHistory(
       if (hasGoneOn(before, messages) || (isStreaming && before.length > 0)) {
         // The chat went on meanwhile and knows more than this history.
         const isPartMissing = reattachedMidTurn || parsed.length > 0
+        if (!isPartMissing) load.noteRead()
         set({ sessionLoading: false, reattachedMidTurn: isStreaming && isPartMissing })
         if (!isStreaming) void enqueueAttachBackfill(set, get)
         return
@@ -50,6 +51,7 @@ export async function loadHistory(
         ...parsed,
         ...latestNotices(messages, parsed),
       ]
+      load.noteRead()
       const live = isStreaming && reattachedMidTurn ? markUnansweredToolCallsRunning(known) : known
       set({
         messages: withPromptRefusal(live, runtimeId ? sessionRuntimes[runtimeId] : undefined),

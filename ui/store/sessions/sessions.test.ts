@@ -157,6 +157,15 @@ describe('history', () => {
   })
 })
 
+test('a history whose agent ended before it was read comes from the next one', async () => {
+  const { get, bridge, contents } = await openStore({ 'session:get-messages': () => null })
+  await get().reloadActiveSession()
+  get().handleSessionRuntime(runtime('a', { status: 'stopped', pid: null }))
+  bridge.answers['session:get-messages'] = () => reply({ messages: [assistant('kept')] })
+  get().handleSessionRuntime(runtime('a', { pid: 8 }))
+  await eventually(() => expect(contents()).toEqual(['assistant: kept']))
+})
+
 test('statistics of a session that was left are dropped', async () => {
   const [late, answer] = held(reply({ totalMessages: 99 }))
   const { get, set, settle } = await openStore({

@@ -60,8 +60,8 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     }
   },
   forkFrom: async (entryId) => {
-    if (!(await get().confirmSessionChange('fork'))) return false
     const isStaying = whileUserStays(get)
+    if (!(await get().confirmSessionChange('fork')) || !isStaying()) return false
     const reply = await window.vellDesktop.session.fork(entryId)
     if (!reply?.success) return false
     const isForked = reply.data?.cancelled !== true
@@ -74,9 +74,10 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     return isForked && isStaying()
   },
   cloneBranch: async () => {
-    if (!(await get().confirmSessionChange('clone'))) return
+    const isStaying = whileUserStays(get)
+    if (!(await get().confirmSessionChange('clone')) || !isStaying()) return
     const reply = await window.vellDesktop.session.clone()
-    if (reply?.success) await get().reloadActiveSession()
+    if (reply?.success && isStaying()) await get().reloadActiveSession()
   },
   editAndResend: (messageId, text) => {
     // A double click is meant to send it once.

@@ -402,6 +402,19 @@ test('the session after a deleted one is shown, also in the middle of its turn',
   await eventually(() => expect(contents()).toEqual(['assistant: history of b']))
 })
 
+test('what was agreed to for one session is not done to the next', async () => {
+  const { get, set, bridge } = await openStore()
+  for (const change of [() => get().forkFrom('e1'), () => get().cloneBranch()]) {
+    set({ isStreaming: true })
+    const changed = change()
+    await get().switchSession(sessionFile(get().activeSessionRuntimeId === 'a' ? 'b' : 'a'))
+    get().resolveConfirm(true)
+    await changed
+  }
+  expect(bridge.callsTo('session:fork')).toEqual([])
+  expect(bridge.callsTo('session:clone')).toEqual([])
+})
+
 test('an edited prompt goes on from a named fork, once and without the old failure', async () => {
   const { get, set, bridge, contents } = await openStore({
     'session:get-fork-messages': () => [

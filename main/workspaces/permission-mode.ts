@@ -1,3 +1,4 @@
+import type { VellStartOptions } from '../../shared/types/agent'
 import type { PermissionMode } from '../../shared/types/permissions'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { appLog } from '../base/app-log'
@@ -19,18 +20,26 @@ export function followPermissionMode(manager: WorkspaceManager): (mode: Permissi
     activity !== 'needs-approval' &&
     manager.permissionModeOf(runtimeId) !== chosen
 
-  async function restart(runtimeId: string): Promise<void> {
+  async function startOptions(
+    runtimeId: string,
+    cwd: string,
+    permissionMode: PermissionMode,
+  ): Promise<VellStartOptions> {
     const settings = await loadAppSettings()
+    const base = manager.withSessionEngine(runtimeId, { cwd })
+    const options = applyModelDefaults(base, settings)
+    return applyPermissionModeToStartOptions(options, { ...settings, permissionMode })
+  }
+
+  async function restart(runtimeId: string): Promise<void> {
+    // Not within the news of the tab, but before the prompt that follows an ended turn arrives.
+    await null
     const info = manager.getSessionRuntime(runtimeId)
     const workspace = info && manager.getWorkspace(info.workspaceId)
     // Others stop and start agents too.
     if (!chosen || !workspace || !isOutdated(info)) return
-    const base = manager.withSessionEngine(runtimeId, { cwd: workspace.path })
-    const options = applyModelDefaults(base, settings)
-    const restarted = manager.restartSessionRuntime(
-      runtimeId,
-      applyPermissionModeToStartOptions(options, { ...settings, permissionMode: chosen }),
-    )
+    const options = startOptions(runtimeId, workspace.path, chosen)
+    const restarted = manager.restartSessionRuntime(runtimeId, options)
     // How its last turn ended is still news.
     manager.setSessionRuntimeActivity(runtimeId, info.activity)
     await restarted

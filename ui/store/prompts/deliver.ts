@@ -12,7 +12,7 @@ import { t } from '../../i18n'
 import { sessionIdOfFile } from '../../sessions/session-id'
 import { addNotice, idleTurnState } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
-import { expectSuccess } from '../failures'
+import { expectSuccess, formatIpcError } from '../failures'
 import { generateId } from '../ids'
 import { shownSession } from '../sessions/identity'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../sessions/list'
@@ -52,8 +52,9 @@ export async function deliverPrompt(
   const { isStreaming, addMessage } = get()
   // A stopped agent need not have told the end of its turn.
   if (!isStreaming) completeTurn(set, get)
+  const id = generateId()
   addMessage({
-    id: generateId(),
+    id,
     role: 'user',
     content: prompt.message,
     timestamp: Date.now(),
@@ -65,7 +66,13 @@ export async function deliverPrompt(
     const { streamingContent, streamingThinking, streamingToolCalls } = idleTurnState()
     set({ isStreaming: true, streamingContent, streamingThinking, streamingToolCalls })
     if (!isActiveSessionListed(get())) scheduleSessionListRefresh(get)
-    await startTurn(set, get, prompt, isTarget)
+    if (!(await startTurn(set, get, prompt, isTarget))) {
+      set(({ messages }) => ({
+        isStreaming: false,
+        messages: messages.filter((message) => message.id !== id),
+      }))
+      return deliverPrompt(set, get, prompt)
+    }
   }
   return true
 }
@@ -103,12 +110,13 @@ async function steer(
   }
 }
 
+/** False when main was just restarting the agent, so that the prompt has reached none. */
 async function startTurn(
   set: SetStore,
   get: GetStore,
   prompt: ComposedPrompt,
   isTarget: () => boolean,
-): Promise<void> {
+): Promise<boolean> {
   const { settings, vellEngine } = get()
   const workspaceId = shownWorkspaceId(get())
   const isPlanning = settings?.permissionMode === 'plan-readonly'
@@ -128,16 +136,19 @@ async function startTurn(
       endTurnWithoutAgent(set, get)
     } else if (!hasAgentRun()) {
       notePromptAccepted()
-      if (reportsPromptOutcome(vellEngine)) return
+      if (reportsPromptOutcome(vellEngine)) return true
       // The prompt has arrived; an agent that ends meanwhile is told of elsewhere.
       const state = await window.vellDesktop.session.getState().catch(() => null)
       if (isTarget() && !hasAgentRun() && reportsNoAgentRun(state)) endTurnWithoutAgent(set, get)
     }
   } catch (error) {
     consumeLocalEcho(text)
+    const wasRestarting = formatIpcError(error) === t('errors.vell.processNotRunning')
+    if (isTarget() && wasRestarting && get().vellStatus !== 'running') return false
     reportFailure(get, prompt, workspaceId, isTarget, messageOf(error))
     if (isTarget()) set({ isStreaming: false })
   }
+  return true
 }
 
 /** In the chat that shows the prompt; once that is gone, the prompt itself is worth more. */

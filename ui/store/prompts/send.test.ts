@@ -46,6 +46,25 @@ describe('a prompt sent before the agent runs', () => {
     expect(bridge.callsTo('vell:prompt')).toEqual([['go', undefined]])
   })
 
+  test('goes to it also when main was restarting it unnoticed', async () => {
+    const start = slowStart()
+    const { get, bridge, contents } = await openStore(start.answers)
+    const answer = bridge.answers['vell:prompt']
+    bridge.answers['vell:prompt'] = () => {
+      get().handleSessionRuntime(runtime('a', { status: 'stopped', pid: null }))
+      const error = "Error invoking remote method 'vell:prompt': Error: Vell process is not running"
+      return Promise.reject(new Error(error))
+    }
+    const sent = get().sendPrompt('go')
+    await eventually(() => expect(bridge.callsTo('vell:start')).toHaveLength(1))
+    bridge.answers['vell:prompt'] = answer
+    start.finish('running')
+    await sent
+    expect(bridge.callsTo('vell:prompt')).toHaveLength(2)
+    expect(contents()).toEqual(['user: go'])
+    expect(get().isStreaming).toBe(true)
+  })
+
   test("comes back to the composer when the agent doesn't start", async () => {
     const start = slowStart()
     const { get, set, bridge, settle } = await openStore(start.answers)

@@ -7,6 +7,7 @@ import { scheduleSessionListRefresh } from '../sessions/list'
 import { arriveAtSession, beginNavigation, whileMainMoves } from '../sessions/navigation'
 import { agentOfRuntime, isWorking } from '../sessions/runtime-state'
 import { chatInFront } from '../sessions/switch'
+import { createStaleGuard } from '../stale-guard'
 import type { AppStore, GetStore, SetStore } from '../store'
 
 export interface ActivationOptions {
@@ -14,6 +15,9 @@ export interface ActivationOptions {
   awaitingSession?: boolean
   skipDirtyConfirm?: boolean
 }
+
+/** Fast clicks ask for the next one, or the same again, before any is shown. */
+const requests = createStaleGuard()
 
 export async function showWorkspace(
   set: SetStore,
@@ -24,6 +28,7 @@ export async function showWorkspace(
   const { activeWorkspace, awaitedWorkspaceId } = get()
   if (activeWorkspace?.id === id && awaitedWorkspaceId === null) return true
   if (!skipDirtyConfirm && !(await get().confirmDiscardEditorChanges())) return false
+  const isLatest = requests.begin()
   set({ awaitedWorkspaceId: id, ...(awaitingSession && chatInFront) })
   try {
     const workspace = await whileMainMoves(window.vellDesktop.workspace.setActive(id))
@@ -32,13 +37,12 @@ export async function showWorkspace(
     arriveAtSession()
     get().clearMessages()
     const isLive = workspaceHasLiveVell(get().sessionRuntimes, id)
-    set((state) => {
-      const { workspaces } = state
+    set(({ workspaces }) => {
       const place = workspaces.findIndex((known) => known.id === id)
       return {
         workspaces: place < 0 ? [...workspaces, workspace] : workspaces.with(place, workspace),
         activeWorkspace: workspace,
-        ...noLongerAwaited(state, id),
+        ...(isLatest() && { awaitedWorkspaceId: null }),
         ...noSession(),
         vellStatus: isLive ? 'running' : 'stopped',
         sessionLoading: isLive || awaitingSession,
@@ -51,15 +55,11 @@ export async function showWorkspace(
     else void get().openLastSession()
     return true
   } catch (error) {
-    set((state) => noLongerAwaited(state, id))
+    if (isLatest()) set({ awaitedWorkspaceId: null })
     addNotice(get, t('store.messages.switchWorkspaceError', { detail: messageOf(error) }))
     return false
   }
 }
-
-/** The user may have chosen another one meanwhile. */
-const noLongerAwaited = ({ awaitedWorkspaceId }: AppStore, id: string): Partial<AppStore> =>
-  awaitedWorkspaceId === id ? { awaitedWorkspaceId: null } : {}
 
 function joinLiveSession(set: SetStore, get: GetStore, workspaceId: string): void {
   const runtime = Object.values(get().sessionRuntimes).find(

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { Workspace } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
+import { composerWorkspaceId } from '../prompts/composer'
 import { held, openStore, runtime, sessionFile, WORKSPACE } from '../testing'
 import { moveProjectTab, projectTabs } from './project-tabs'
 
@@ -45,6 +46,26 @@ describe('activating a workspace', () => {
     await Promise.all([activated, switched])
     await eventually(() => expect(get().sessionLoading).toBe(false))
     expect(bridge.callsTo('session:switch')).toEqual([])
+  })
+
+  test('there, back and there again is for the last one throughout', async () => {
+    const answers: (() => void)[] = []
+    const { get, set } = await openStore({
+      'workspace:set-active': async (id) => {
+        await new Promise<void>((resolve) => answers.push(resolve))
+        return id === 'w2' ? OTHER : WORKSPACE
+      },
+      'session:resume-target': () => null,
+    })
+    set({ workspaces: [WORKSPACE, OTHER] })
+    const ways = ['w2', 'w1', 'w2'].map((id) => get().activateWorkspace(id))
+    await eventually(() => expect(answers).toHaveLength(3))
+    for (const [index, way] of ways.entries()) {
+      expect(composerWorkspaceId(get())).toBe('w2')
+      answers[index]!()
+      await way
+    }
+    expect(get()).toMatchObject({ activeWorkspace: OTHER, awaitedWorkspaceId: null })
   })
 
   test('is up to the user while edits are unsaved', async () => {

@@ -50,7 +50,7 @@ describe('activating a workspace', () => {
 
   test('there, back and there again is for the last one throughout', async () => {
     const answers: (() => void)[] = []
-    const { get, set } = await openStore({
+    const { get, set, settle } = await openStore({
       'workspace:set-active': async (id) => {
         await new Promise<void>((resolve) => answers.push(resolve))
         return id === 'w2' ? OTHER : WORKSPACE
@@ -58,8 +58,11 @@ describe('activating a workspace', () => {
       'session:resume-target': () => null,
     })
     set({ workspaces: [WORKSPACE, OTHER] })
-    const ways = ['w2', 'w1', 'w2'].map((id) => get().activateWorkspace(id))
-    await eventually(() => expect(answers).toHaveLength(3))
+    const ways: Promise<boolean>[] = []
+    for (const id of ['w2', 'w1', 'w2']) {
+      ways.push(get().activateWorkspace(id))
+      await settle()
+    }
     for (const [index, way] of ways.entries()) {
       expect(composerWorkspaceId(get())).toBe('w2')
       answers[index]!()

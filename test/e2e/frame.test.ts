@@ -96,7 +96,12 @@ test('a dropped folder opens as a project, and the palette leads back to a sessi
   await main.getByText('remember the milk').first().waitFor()
   expect(await palette.count()).toBe(0)
 
+  // Over a menu, too, the keys are for the palette.
+  await page.locator('.tab-open').first().click({ button: 'right' })
+  await page.getByRole('menuitem').first().waitFor()
   await keyboard.press('Control+k')
+  await palette.waitFor()
+  await page.getByRole('menuitem').first().waitFor({ state: 'detached' })
   await keyboard.type('/new')
   await keyboard.press('Enter')
   await main.getByText('remember the milk').first().waitFor({ state: 'detached' })

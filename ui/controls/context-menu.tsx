@@ -2,6 +2,7 @@ import './context-menu.css'
 import { type MouseEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { isImeComposing } from '../shortcuts'
+import { returnFocusFromMenu } from './modal-focus'
 
 export interface ContextMenuItem {
   id: string
@@ -54,7 +55,7 @@ export function useContextMenu() {
     // A click outside may have given it to another field, where it stays.
     const isOurs = activeElement === document.body || activeElement?.closest('.context-menu')
     if (isOurs && focusBefore.current instanceof HTMLElement) {
-      focusBefore.current.focus({ preventScroll: true })
+      returnFocusFromMenu(focusBefore.current)
     }
     focusBefore.current = null
   }, [])
@@ -107,6 +108,11 @@ function Menu({ x, y, items, hide }: ShownMenu & { hide: () => void }) {
       'keydown',
       (event) => {
         if (isImeComposing(event)) return
+        // It was a shortcut, which may have opened something.
+        if (event.defaultPrevented) {
+          hide()
+          return
+        }
         if (event.key === 'Escape' || event.key === 'Tab') hide()
         else if (!moveFocus(menu.current, event.key)) return
         event.preventDefault()

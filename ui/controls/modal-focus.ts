@@ -9,9 +9,10 @@ const lastInside = new WeakMap<Element, HTMLElement>()
 
 /** The layer that the user deals with: later ones lie above earlier ones. */
 export const topLayer = (): HTMLElement | undefined =>
-  [...document.querySelectorAll<HTMLElement>('[aria-modal="true"], .context-menu')]
-    .filter((layer) => layer.checkVisibility())
-    .at(-1)
+  shownLayers('[aria-modal="true"], .context-menu').at(-1)
+
+const shownLayers = (selector: string): HTMLElement[] =>
+  [...document.querySelectorAll<HTMLElement>(selector)].filter((layer) => layer.checkVisibility())
 
 /** Behind an open layer, which keeps the focus, the element gets it afterwards. */
 export function focusBehindLayers(element: HTMLElement): void {
@@ -19,11 +20,19 @@ export function focusBehindLayers(element: HTMLElement): void {
   else element.focus()
 }
 
+const stopInside = (layer: Element) =>
+  lastInside.get(layer) ?? layer.querySelector<HTMLElement>('[data-autofocus]') ?? layer
+
 function focusTopLayer(): void {
   const layer = topLayer()
-  const target = layer
-    ? (lastInside.get(layer) ?? layer.querySelector<HTMLElement>('[data-autofocus]') ?? layer)
-    : outside
+  const target = layer ? stopInside(layer) : outside
+  if (target instanceof HTMLElement) target.focus({ preventScroll: true })
+}
+
+/** To what had it before a menu, unless a dialog has opened over that meanwhile. */
+export function returnFocusFromMenu(element: HTMLElement): void {
+  const dialog = shownLayers('[aria-modal="true"]').at(-1)
+  const target = dialog && !dialog.contains(element) ? stopInside(dialog) : element
   if (target instanceof HTMLElement) target.focus({ preventScroll: true })
 }
 

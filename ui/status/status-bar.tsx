@@ -1,17 +1,10 @@
 import './status-bar.css'
-import {
-  DollarSign,
-  Layers,
-  LoaderCircle,
-  PanelLeftOpen,
-  Settings,
-  Shrink,
-  SquareTerminal,
-} from 'lucide-react'
+import { DollarSign, Layers, LoaderCircle, Settings, Shrink, SquareTerminal } from 'lucide-react'
 import { IconButton } from '../controls/icon-button'
 import { StatusDot } from '../controls/status-dot'
 import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
+import { ShowSidebarButton } from '../sidebar/show-sidebar-button'
 import { useAppStore } from '../store'
 import { countPromptsWaitingElsewhere, formatPromptsWaiting } from '../store/agent/dialogs'
 import { contextPercent } from './figures'
@@ -137,16 +130,11 @@ function Buttons() {
   const { t } = useTranslation()
   const sidebarOpen = useAppStore((state) => state.sidebarOpen)
   const terminalOpen = useAppStore((state) => state.terminalOpen)
-  const toggleSidebar = useAppStore((state) => state.toggleSidebar)
   const toggleTerminal = useAppStore((state) => state.toggleTerminal)
   const setCurrentView = useAppStore((state) => state.setCurrentView)
   return (
     <>
-      {!sidebarOpen && (
-        <IconButton title={t('common.showSidebar')} onClick={toggleSidebar}>
-          <PanelLeftOpen />
-        </IconButton>
-      )}
+      {!sidebarOpen && <ShowSidebarButton />}
       {isOffered('pane:terminal') && (
         <IconButton
           title={t(terminalOpen ? 'statusBar.hideTerminal' : 'statusBar.showTerminal')}

@@ -1,12 +1,11 @@
 import './tabs.css'
-import { Boxes, GitBranchPlus, PanelLeftOpen, Plus } from 'lucide-react'
-import { useRef } from 'react'
-import { useComposerFocusAfter } from '../controls/composer-focus'
+import { Boxes, GitBranchPlus, Plus } from 'lucide-react'
 import { IconButton } from '../controls/icon-button'
 import { runMenuAction } from '../frame/actions'
 import { isOffered } from '../frame/offered'
 import { useTitleWithShortcut } from '../frame/shortcut-title'
 import { useTranslation } from '../i18n'
+import { ShowSidebarButton } from '../sidebar/show-sidebar-button'
 import { useAppStore } from '../store'
 import { ProjectTabs } from './project-tabs'
 import { SessionTabs } from './session-tabs'
@@ -30,18 +29,6 @@ export function WorkspaceTabs() {
       </nav>
       <SessionTabs />
     </header>
-  )
-}
-
-function ShowSidebarButton() {
-  const { t } = useTranslation()
-  const toggleSidebar = useAppStore((state) => state.toggleSidebar)
-  const button = useRef<HTMLButtonElement>(null)
-  useComposerFocusAfter(button)
-  return (
-    <IconButton ref={button} title={t('common.showSidebar')} onClick={toggleSidebar}>
-      <PanelLeftOpen />
-    </IconButton>
   )
 }
 

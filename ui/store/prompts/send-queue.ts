@@ -81,9 +81,8 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
   else await get().sendQueuedPromptNow(workspaceId, first.id)
 }
 
-/** The session could not be opened: what was written for it goes back where it came from. */
-export function returnQueuedFor(get: GetStore, file: string): void {
-  const workspaceId = shownWorkspaceId(get())
+/** The session, or its whole project, could not be opened: what was written for it goes back. */
+export function returnQueuedFor(get: GetStore, workspaceId: string, file?: string): void {
   const queue = get().sendQueues[workspaceId] ?? []
   for (const { id, text, attachments, session, awaitsSession } of queue) {
     // Written while its project was on the way, a prompt doesn't know the session yet.

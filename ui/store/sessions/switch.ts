@@ -2,6 +2,7 @@ import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addNotice, idleTurnState } from '../chat/messages'
 import { inBackground, refusalOf } from '../failures'
+import { shownWorkspaceId } from '../prompts/composer'
 import { returnQueuedFor } from '../prompts/send-queue'
 import { createStaleGuard } from '../stale-guard'
 import type { GetStore, SetStore } from '../store'
@@ -91,7 +92,7 @@ async function showSession(
   const isCurrent = () => isLatest() && isSameNavigation()
   noteRequest({ path, isWanted: isCurrent })
   const fail = (content: string) => {
-    returnQueuedFor(get, path)
+    returnQueuedFor(get, shownWorkspaceId(get()), path)
     set({ sessionLoading: false, awaitedSessionFile: null, ...idleTurnState() })
     addNotice(get, content)
   }

@@ -3,6 +3,7 @@ import { t } from '../../i18n'
 import { workspaceHasLiveVell } from '../agent/process'
 import { addNotice, idleTurnState } from '../chat/messages'
 import { inBackground } from '../failures'
+import { returnQueuedFor } from '../prompts/send-queue'
 import { scheduleSessionListRefresh } from '../sessions/list'
 import { arriveAtSession, beginNavigation, whileMainMoves } from '../sessions/navigation'
 import { agentOfRuntime, isWorking } from '../sessions/runtime-state'
@@ -55,6 +56,8 @@ export async function showWorkspace(
     else void get().openLastSession()
     return true
   } catch (error) {
+    // First, while the composer still stands there: on leaving it saves its text over any other.
+    if (isLatest() || get().awaitedWorkspaceId !== id) returnQueuedFor(get, id)
     if (isLatest()) set({ awaitedWorkspaceId: null })
     addNotice(get, t('store.messages.switchWorkspaceError', { detail: messageOf(error) }))
     return false

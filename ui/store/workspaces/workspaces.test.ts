@@ -71,6 +71,25 @@ describe('activating a workspace', () => {
     expect(get()).toMatchObject({ activeWorkspace: OTHER, awaitedWorkspaceId: null })
   })
 
+  test('gives back what was written for it when it cannot be shown', async () => {
+    let fail = (_: Error) => {}
+    const { get, set, contents } = await openStore({
+      'workspace:set-active': () =>
+        new Promise((_, reject) => {
+          fail = reject
+        }),
+    })
+    set({ workspaces: [WORKSPACE, OTHER] })
+    const activated = get().activateWorkspace('w2')
+    await eventually(() => expect(composerWorkspaceId(get())).toBe('w2'))
+    get().queuePrompt('w2', 'for w2', [])
+    fail(new Error('gone'))
+    expect(await activated).toBe(false)
+    expect(contents()).toContain('system: Switch workspace error: gone')
+    expect(get().sendQueues).toEqual({})
+    expect(get().takeReturnedDraft('w2')?.text).toBe('for w2')
+  })
+
   test('is up to the user while edits are unsaved', async () => {
     const { get, bridge } = await openStore()
     get().setEditorDirty(true)

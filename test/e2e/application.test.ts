@@ -211,18 +211,27 @@ test('busy agents that refuse to end do not outlive the application', async () =
     start: [{ child: 'own group', stubborn: true }],
     on: { prompt: [{ run: [{ wait: 'forever' }] }] },
   }
-  const app = await openApp({ folder: createHome(), env: scriptEnv(script) })
-  const pids = await app.page.evaluate(async () => {
-    const { session, commands, vell } = window.vellDesktop
-    const started: (number | null)[] = []
-    for (const task of ['one', 'two']) {
-      await session.createNew()
-      started.push((await vell.start()).pid)
-      await commands.prompt(task)
-    }
-    return started
-  })
-  expect(new Set(pids).size).toBe(2)
+  const settings = { openToHomeOnLaunch: false }
+  const app = await openApp({ folder: createHome(), env: scriptEnv(script), settings })
+  const send = async (task: string) => {
+    await app.page.locator('textarea:visible').last().fill(task)
+    await app.page.keyboard.press('Enter')
+  }
+  const busyAgents = () =>
+    app.page.evaluate(async () =>
+      (await window.vellDesktop.session.listRuntimes())
+        .filter(({ activity }) => activity === 'working')
+        .map(({ pid }) => pid),
+    )
+  await send('one')
+  await eventually(async () => expect(await busyAgents()).toHaveLength(1))
+  await app.page
+    .getByRole('button', { name: /^New session/ })
+    .first()
+    .click()
+  await send('two')
+  await eventually(async () => expect(await busyAgents()).toHaveLength(2))
+  const pids = await busyAgents()
   expect(app.processes()).toEqual(expect.arrayContaining(pids))
   const ended = once(app.process, 'exit')
   // Fails when any process of the application is left.

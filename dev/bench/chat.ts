@@ -1,11 +1,6 @@
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { buildIfChanged } from '../fresh-build'
-import { createHome, launch } from '../launch'
-import { ROOT } from '../root'
-import { watchPage } from './support/chat-watch'
 import { atMost, type Figure, median, toKnow } from './support/figures'
+import { openScripted } from './support/scripted-app'
 import { watchStore } from './support/store-watch'
 
 const TURNS = 286
@@ -77,19 +72,18 @@ function inDeltas(answer: string): string[] {
   )
 }
 
-function script() {
+function script(go: object): object[] {
   const deltas = inDeltas(ANSWER).map((delta) => ({
     send: { type: 'message_update', assistantMessageEvent: { type: 'text_delta', delta } },
   }))
   const history = Array.from({ length: TURNS }, (_, turn) => pastTurn(turn)).flat()
-  const run = [
+  return [
     ...history.map((frame) => ({ send: frame })),
-    { wait: { file: 'go' } },
+    go,
     ...deltas.flatMap((delta, index) =>
       index % DELTAS_AT_ONCE === 0 ? [{ wait: 10 }, delta] : [delta],
     ),
   ]
-  return { on: { prompt: [[{ run }]] } }
 }
 
 const rowCount = (page: Page) =>
@@ -102,31 +96,9 @@ const rowCount = (page: Page) =>
 const isStreaming = (page: Page) => page.evaluate(() => !window.chatWatch.isOver())
 
 export default async function measureChat(): Promise<Figure[]> {
-  await buildIfChanged()
-  const home = createHome()
-  const scriptFile = join(home, 'script.json')
-  const go = join(home, 'go')
-  writeFileSync(
-    scriptFile,
-    JSON.stringify(script()).replace('"file":"go"', `"file":${JSON.stringify(go)}`),
-  )
-  const app = await launch({
-    appDir: ROOT,
-    home,
-    folder: home,
-    settings: { openToHomeOnLaunch: false },
-    env: { VELL_AGENT_SCRIPT: scriptFile },
-  })
+  const app = await openScripted(script, [watchStore])
   try {
-    const { page } = app
-    // The name helper of the tool that compiles this file.
-    await page.addInitScript('globalThis.__name = (named) => named')
-    await page.addInitScript(watchPage)
-    await page.addInitScript(watchStore)
-    await page.reload()
-    const composer = page.locator('textarea:visible').last()
-    await composer.fill('Go')
-    await composer.press('Enter')
+    const { page, composer } = app
     let [rows = 0, undrawn = 0] = await rowCount(page)
     while (rows < TURNS * ROWS_A_TURN || undrawn > 0) {
       await page.waitForTimeout(200)
@@ -142,7 +114,7 @@ export default async function measureChat(): Promise<Figure[]> {
       window.storeWatch.start()
       window.chatWatch.start()
     })
-    writeFileSync(go, '')
+    app.go()
     let words = 0
     for (; await isStreaming(page); words++) await page.keyboard.type(WORD, { delay: 60 })
     const seen = await page.evaluate(() => window.chatWatch.read())

@@ -1,10 +1,5 @@
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { buildIfChanged } from '../fresh-build'
-import { createHome, launch } from '../launch'
-import { ROOT } from '../root'
-import { watchPage } from './support/chat-watch'
 import { atMost, type Figure, toKnow } from './support/figures'
+import { openScripted } from './support/scripted-app'
 
 const MB = 1_000_000
 const NOTICED_MS = 100
@@ -42,31 +37,13 @@ const cases = {
 
 /** How long typing showed late while the steps were taken in, and how long that took, in ms. */
 async function typeDuring(steps: object[]): Promise<{ late: number; all: number }> {
-  const home = createHome()
-  const script = join(home, 'script.json')
-  const go = join(home, 'go')
-  const run = [{ say: 'Ready.' }, { wait: { file: go } }, ...steps, { say: 'Finished.' }]
-  writeFileSync(script, JSON.stringify({ on: { prompt: [[{ run }]] } }))
-  const app = await launch({
-    appDir: ROOT,
-    home,
-    folder: home,
-    settings: { openToHomeOnLaunch: false },
-    env: { VELL_AGENT_SCRIPT: script },
-  })
+  const app = await openScripted((go) => [{ say: 'Ready.' }, go, ...steps, { say: 'Finished.' }])
   try {
-    const { page } = app
-    // The name helper of the tool that compiles this file.
-    await page.addInitScript('globalThis.__name = (named) => named')
-    await page.addInitScript(watchPage)
-    await page.reload()
-    const composer = page.locator('textarea:visible').last()
-    await composer.fill('Go')
-    await composer.press('Enter')
+    const { page, composer } = app
     await page.getByText('Ready.').waitFor()
     await composer.focus()
     await page.evaluate(() => window.chatWatch.start())
-    writeFileSync(go, '')
+    app.go()
     const start = Date.now()
     const isOver = () => page.evaluate(() => window.chatWatch.isOver())
     while (!(await isOver())) await page.keyboard.type('typing ', { delay: 40 })
@@ -80,7 +57,6 @@ async function typeDuring(steps: object[]): Promise<{ late: number; all: number 
 }
 
 export default async function measureOutputs(): Promise<Figure[]> {
-  await buildIfChanged()
   const figures: Figure[] = []
   for (const [name, steps] of Object.entries(cases)) {
     const { late, all } = await typeDuring(steps)

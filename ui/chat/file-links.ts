@@ -1,6 +1,6 @@
 import { pathGroupKey } from '../../shared/paths'
 import type { FileSearchResult } from '../../shared/types/files'
-import { openFilePreview, type PreviewFile } from '../files/open-file-preview'
+import { openFilePreview, type PreviewFile } from '../commands/open-file-preview'
 import { useAppStore } from '../store'
 
 const FILE_EXTENSIONS = new Set(

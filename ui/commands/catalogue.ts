@@ -1,6 +1,6 @@
-import type { GuiCommand } from '../frame/actions'
 import { type Translate, t } from '../i18n'
 import type { SlashCommand } from '../store/agent/settings'
+import type { GuiCommand } from './actions'
 
 export type { SlashCommand }
 

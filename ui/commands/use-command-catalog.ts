@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
-import { type GuiCommand, guiCommands } from '../frame/actions'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
+import { type GuiCommand, guiCommands } from './actions'
 import { type SlashCommand, withGuiCommands } from './catalogue'
 
 /** The commands of the running agent and the application's own. */

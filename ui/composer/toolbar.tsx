@@ -1,7 +1,7 @@
 import { CornerDownLeft, Paperclip, Search, Square, StickyNote } from 'lucide-react'
 import { messageOf } from '../../shared/values'
+import { isOffered } from '../commands/offered'
 import { IconButton } from '../controls/icon-button'
-import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { pickedFile, SUPPORTED_IMAGE_EXTENSIONS } from './attachments/sources'

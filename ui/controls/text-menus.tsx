@@ -7,8 +7,8 @@ import {
   StickyNote,
   TextSelect,
 } from 'lucide-react'
+import { inBackground } from '../failures'
 import { t } from '../i18n'
-import { inBackground } from '../store/failures'
 import { type ContextMenuItem, menuDivider } from './context-menu'
 import { insertAtCaret } from './insert-text'
 

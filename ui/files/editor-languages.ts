@@ -17,7 +17,7 @@ import {
   type CodeLanguage,
   getCodeEditorLanguageName,
   getExtension,
-} from '../chat/markdown/code-language'
+} from '../controls/code-language'
 
 const SUPPORT: Record<CodeLanguage, (extension: string) => LanguageSupport> = {
   typescript: (extension) => javascript({ typescript: true, jsx: extension === '.tsx' }),

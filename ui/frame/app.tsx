@@ -1,7 +1,14 @@
 import './app.css'
 import { FolderOpen } from 'lucide-react'
 import { useEffect } from 'react'
-import { CHAT_PANES } from '../chat/panel/panes'
+import { runMenuAction } from '../commands/actions'
+import { handleAppShortcut, handleAppShortcutAfterTarget } from '../commands/app-shortcuts'
+import { offer, type Place } from '../commands/offered'
+import {
+  emitVoiceShortcut,
+  handleAppShortcutRelease,
+  releasePushToTalk,
+} from '../commands/voice-shortcut'
 import { useContextMenu } from '../controls/context-menu'
 import { buildDefaultContextMenu, getSelectedText } from '../controls/text-menus'
 import { useTranslation } from '../i18n'
@@ -11,15 +18,12 @@ import { useAppStore } from '../store'
 import { useInitialize, useVellEvents } from '../store/subscriptions'
 import { useChatVisible, useGlobalWorkflowOpen } from '../store/views/visibility'
 import { WorkspaceTabs } from '../tabs/workspace-tabs'
-import { runMenuAction } from './actions'
-import { handleAppShortcut, handleAppShortcutAfterTarget } from './app-shortcuts'
 import { TeamPackageBanner, UpdateBanner } from './banners'
 import { ChatToolRail } from './chat-tool-rail'
 import { useFolderDrop } from './folder-drop'
-import { offer, type Place } from './offered'
 import { PAGE_DIALOGS } from './page-dialogs'
+import { CHAT_PANES } from './panes'
 import { VIEWS } from './views'
-import { emitVoiceShortcut, handleAppShortcutRelease, releasePushToTalk } from './voice-shortcut'
 
 offer([
   'model-picker',

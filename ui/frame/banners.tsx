@@ -3,10 +3,10 @@ import { CircleArrowUp, X } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { TeamPackageStatus } from '../../shared/types/teams'
 import { IconButton } from '../controls/icon-button'
+import { inBackground } from '../failures'
 import { RichText, useTranslation } from '../i18n'
 import { useTeamPackage } from '../status/use-team-package'
 import { useAppStore } from '../store'
-import { inBackground } from '../store/failures'
 
 function Banner({
   tone,

@@ -10,13 +10,13 @@ import {
 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { TeamSnapshot } from '../../shared/types/teams'
+import { isOffered, type Place } from '../commands/offered'
+import { useTitleWithShortcut } from '../commands/shortcut-title'
 import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
+import { countRunningSubagentTasks } from '../model/tasks'
 import { useAppStore } from '../store'
 import type { ChatSidePanel } from '../store/views/views'
-import { countRunningSubagentTasks } from '../subagents/tasks'
-import { isOffered, type Place } from './offered'
-import { useTitleWithShortcut } from './shortcut-title'
 
 const PLACES: Place[] = [
   'pane:review',

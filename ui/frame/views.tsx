@@ -1,10 +1,10 @@
 import type { ComponentType } from 'react'
-import { ChatPanel } from '../chat/panel/chat-panel'
 import { HomeScreen } from '../home/home-screen'
 import { NotesPanel } from '../notes/notes-panel'
 import { SessionPanel } from '../sessions/session-panel'
 import type { View } from '../store/views/views'
 import { Timeline } from '../timeline/timeline'
+import { ChatPanel } from './chat-panel'
 
 /** The panel of each view. Ways into a view are offered once its panel is here. */
 export const VIEWS: Partial<Record<View, ComponentType>> = {

@@ -1,4 +1,4 @@
-import { isOffered } from '../frame/offered'
+import { isOffered } from '../commands/offered'
 import { useTranslation } from '../i18n'
 import { TOOLS, type Tool } from '../sidebar/tools'
 import { useAppStore } from '../store'

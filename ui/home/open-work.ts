@@ -1,7 +1,7 @@
 import { baseName } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
+import { showChat } from '../commands/moves'
 import { provideWorkspace } from '../composer/project-picker/choose-project'
-import { showChat } from '../frame/moves'
 import { useAppStore } from '../store'
 
 // Whatever fails tells so in the chat. Another session brings another agent, so that only the one

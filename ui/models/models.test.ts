@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ModelsConfig } from '../../shared/types/extensions'
+import { mergeModelsConfig, validateModelsConfig } from '../model/models-config'
 import { sortModelsByRecency } from './model-recency'
-import { mergeModelsConfig, validateModelsConfig } from './models-config'
 import { stepThinkingLevel, thinkingLevels } from './thinking-levels'
 
 test.each([

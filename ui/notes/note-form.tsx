@@ -1,9 +1,9 @@
 import { useEffect, useId, useRef, useState } from 'react'
 import type { NoteInput } from '../../shared/types/sessions'
+import { formatIpcError } from '../failures'
 import { useTranslation } from '../i18n'
-import { formatIpcError } from '../store/failures'
+import { GLOBAL_SCOPE, parseTags } from '../model/find-notes'
 import type { NoteDraft } from '../store/views/notes'
-import { GLOBAL_SCOPE, parseTags } from './find-notes'
 
 /** Where a new note is written, or one is changed. */
 export function NoteForm({

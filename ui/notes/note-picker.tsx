@@ -2,10 +2,10 @@ import './notes.css'
 import { type KeyboardEvent, useId, useMemo, useState } from 'react'
 import { isPointerMovement } from '../commands/command-results'
 import { useTranslation } from '../i18n'
+import { findNotes, notesOf } from '../model/find-notes'
 import { SearchDialog } from '../palette/search-dialog'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'
-import { findNotes, notesOf } from './find-notes'
 
 /** Puts a saved note into the composer, from any view. */
 export function NotePicker() {

@@ -7,9 +7,9 @@ import {
   type SlashCommand,
 } from '../commands/catalogue'
 import { CommandResults } from '../commands/command-results'
+import { showChat } from '../commands/moves'
+import { openFilePreview } from '../commands/open-file-preview'
 import { useCommandCatalog } from '../commands/use-command-catalog'
-import { openFilePreview } from '../files/open-file-preview'
-import { showChat } from '../frame/moves'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'

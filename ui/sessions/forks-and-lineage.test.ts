@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { buildPlanningPrompt } from '../../shared/planning-prompt'
-import type { ChatMessage } from '../chat/types'
-import { forkPointForUserMessage } from './fork-points'
-import { buildLineageTree } from './lineage'
+import { forkPointForUserMessage } from '../model/fork-points'
+import { buildLineageTree } from '../model/lineage'
+import type { ChatMessage } from '../model/types'
 
 test('fork points are matched from the end, by the words of the user', () => {
   const messages = ['first', 'second', 'third'].map(

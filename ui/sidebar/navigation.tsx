@@ -6,10 +6,10 @@ import {
   MessagesSquare,
   Workflow,
 } from 'lucide-react'
-import { isOffered } from '../frame/offered'
+import { isOffered } from '../commands/offered'
 import { useTranslation } from '../i18n'
-import { selectAgentLabel } from '../status/labels'
 import { useAppStore } from '../store'
+import { selectAgentLabel } from '../store/labels'
 import { SidebarItem } from './sidebar-item'
 
 export function Navigation() {

@@ -1,6 +1,6 @@
 import { FolderOpen, Plus } from 'lucide-react'
+import { runMenuAction } from '../commands/actions'
 import { IconButton } from '../controls/icon-button'
-import { runMenuAction } from '../frame/actions'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { WorkspaceSwitcher } from './workspace-switcher'

@@ -1,7 +1,7 @@
 import { ChevronRight, Folder } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { SessionListEntry } from '../../shared/types/sessions'
-import { isOffered } from '../frame/offered'
+import { isOffered } from '../commands/offered'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { startNewSession } from './project-section'

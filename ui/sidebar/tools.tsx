@@ -1,6 +1,6 @@
 import { Package, Puzzle, Settings, Stethoscope, StickyNote, Users, Workflow } from 'lucide-react'
 import type { ComponentType } from 'react'
-import { isOffered } from '../frame/offered'
+import { isOffered } from '../commands/offered'
 import { type TextKey, useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import type { View } from '../store/views/views'

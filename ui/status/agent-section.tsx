@@ -2,11 +2,16 @@ import { Brain, Cpu, Zap } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { AgentInstallInfo } from '../../shared/types/agent'
 import { StatusDot } from '../controls/status-dot'
+import { inBackground } from '../failures'
 import { useTranslation } from '../i18n'
 import { findSessionPreview, getSessionTitle } from '../sessions/labels'
 import { useAppStore } from '../store'
-import { inBackground } from '../store/failures'
-import { processDot, processStatusLabel, resolutionSourceLabel, selectAgentLabel } from './labels'
+import {
+  processDot,
+  processStatusLabel,
+  resolutionSourceLabel,
+  selectAgentLabel,
+} from '../store/labels'
 import { StatusRow, StatusSection } from './status-section'
 
 const COPIED_MS = 1500

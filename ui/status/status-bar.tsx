@@ -1,14 +1,14 @@
 import './status-bar.css'
 import { DollarSign, Layers, LoaderCircle, Settings, Shrink, SquareTerminal } from 'lucide-react'
+import { isOffered } from '../commands/offered'
 import { IconButton } from '../controls/icon-button'
+import { ShowSidebarButton } from '../controls/show-sidebar-button'
 import { StatusDot } from '../controls/status-dot'
-import { isOffered } from '../frame/offered'
 import { useTranslation } from '../i18n'
-import { ShowSidebarButton } from '../sidebar/show-sidebar-button'
 import { useAppStore } from '../store'
 import { countPromptsWaitingElsewhere, formatPromptsWaiting } from '../store/agent/dialogs'
+import { agentStateText, installTooltip, processDot, selectAgentLabel } from '../store/labels'
 import { contextPercent } from './figures'
-import { agentStateText, installTooltip, processDot, selectAgentLabel } from './labels'
 import { WorkflowRunsToggle } from './workflow-runs-toggle'
 
 /** One line along the bottom: what the agent does, and what the session has used. */

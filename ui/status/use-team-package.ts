@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { TeamPackageActionResult, TeamPackageStatus } from '../../shared/types/teams'
+import { formatIpcError } from '../failures'
 import { t } from '../i18n'
 import { useAppStore } from '../store'
-import { formatIpcError } from '../store/failures'
 
 export type TeamPackageAction = 'install' | 'check' | 'upgrade'
 

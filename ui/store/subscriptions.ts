@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import type { WorkspaceActivationIntent } from '../../shared/types/workspace'
-import { inBackground } from './failures'
+import { inBackground } from '../failures'
 import { useAppStore } from './index'
 import { initialize } from './page-start'
 

@@ -1,7 +1,7 @@
 import { Clipboard, Copy, TextSelect, Trash2 } from 'lucide-react'
 import { type ContextMenuItem, menuDivider } from '../controls/context-menu'
+import { inBackground } from '../failures'
 import { t } from '../i18n'
-import { inBackground } from '../store/failures'
 
 /** What the menu needs of the terminal emulator. */
 export interface TerminalText {

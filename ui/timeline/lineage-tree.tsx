@@ -1,7 +1,7 @@
 import { GitBranch } from 'lucide-react'
 import { Fragment } from 'react'
+import type { SessionLineageNode } from '../model/lineage'
 import { getSessionTitle } from '../sessions/labels'
-import type { SessionLineageNode } from '../sessions/lineage'
 
 /**
  * The items of a list: each session with the ones forked from it below. They are not nested in the

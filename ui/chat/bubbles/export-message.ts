@@ -1,4 +1,4 @@
-import type { ChatMessage } from '../types'
+import type { ChatMessage } from '../../model/types'
 
 type Exported = Pick<ChatMessage, 'role' | 'timestamp'>
 

@@ -1,8 +1,8 @@
 import { Square } from 'lucide-react'
+import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
+import type { ChatMessage } from '../../model/types'
 import { useAppStore } from '../../store'
-import { inBackground } from '../../store/failures'
-import type { ChatMessage } from '../types'
 
 export function SystemMessage({ message }: { message: ChatMessage }) {
   const { t } = useTranslation()

@@ -3,9 +3,9 @@ import { CircleQuestionMark, LoaderCircle, Send } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { AskUserRequest } from '../../../shared/types/agent'
 import { useComposerFocusAfter } from '../../controls/composer-focus'
+import { formatIpcError, inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { formatIpcError, inBackground } from '../../store/failures'
 import { useAnswerCountdown } from './use-answer-countdown'
 
 const MAX_ASK_USER_OTHER_LENGTH = 2000

@@ -1,4 +1,4 @@
-import type { ChatMessage, ChatToolCall } from '../types'
+import type { ChatMessage, ChatToolCall } from '../../model/types'
 
 let ids = 0
 

@@ -1,7 +1,7 @@
-import { splitClaudeCliMarkers } from '../claude-cli-markers'
+import { splitClaudeCliMarkers } from '../../model/claude-cli-markers'
+import type { ChatMessage } from '../../model/types'
 import { derived } from '../model/derived'
 import { prepareChatMessages } from '../model/prepare-messages'
-import type { ChatMessage } from '../types'
 import { findLandmark, type Landmark, landmarkOf } from './landmark'
 import { LIVE_ANCHOR_ID, type ScrollAnchor, splitAnchorId } from './scroll-anchor'
 

@@ -1,7 +1,7 @@
 import { type RefCallback, useCallback, useLayoutEffect, useState } from 'react'
+import type { ChatMessage } from '../../model/types'
 import { useFrameState } from '../../store/frame-state'
 import { settingOf } from '../../store/settings/setting'
-import type { ChatMessage } from '../types'
 import { placeIn } from './reading-places'
 import { splitAnchorId } from './scroll-anchor'
 import { createScrollKeeper, type Drawing } from './scroll-keeper'

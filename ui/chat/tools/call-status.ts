@@ -1,5 +1,5 @@
+import type { ChatToolCall } from '../../model/types'
 import type { ToolCallStatus } from '../model/tool-vocabulary'
-import type { ChatToolCall } from '../types'
 
 export function toolCallStatus({
   isExecuting,

@@ -1,5 +1,5 @@
+import type { ChatMessage, ChatToolCall } from '../../model/types'
 import { parseJson, toolCommand } from '../model/tool-vocabulary'
-import type { ChatMessage, ChatToolCall } from '../types'
 
 function formatToolCallArgs(argumentsText: string): string {
   const args = parseJson(argumentsText)

@@ -22,7 +22,7 @@ import {
 } from '../../models/thinking-levels'
 import { isImeComposing } from '../../shortcuts'
 import { useAppStore } from '../../store'
-import type { ReportedModel } from '../../store/agent/reported'
+import type { ReportedModel } from '../../store/shown/reported'
 
 const isSameModel = (a: AgentModelRef | null | undefined, b: AgentModelRef | null | undefined) =>
   Boolean(a && b && a.id === b.id && a.provider === b.provider)

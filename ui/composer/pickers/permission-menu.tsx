@@ -5,8 +5,8 @@ import { PERMISSION_MODES } from '../../../shared/settings'
 import type { PermissionMode } from '../../../shared/types/permissions'
 import { usePopover } from '../../controls/use-popover'
 import { useTranslation } from '../../i18n'
-import { selectAgentLabel } from '../../status/labels'
 import { useAppStore } from '../../store'
+import { selectAgentLabel } from '../../store/labels'
 import { DEFAULT_PERMISSION_MODE, getPermissionModeDescription } from './permission-modes'
 
 /** What the agents may do without asking. */

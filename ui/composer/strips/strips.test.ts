@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SubagentTask } from '../../../shared/types/workflows'
+import { stripSubagentTasks } from '../../model/tasks'
 import { formatSubagentDuration, formatSubagentTokens, wholeSeconds } from '../../subagents/format'
-import { stripSubagentTasks } from '../../subagents/tasks'
 import { subagentStatusLines } from './subagent-status-lines'
 import { turnActivity } from './turn-activity'
 

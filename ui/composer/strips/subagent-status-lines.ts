@@ -1,4 +1,4 @@
-import { stripAnsi } from '../../chat/agent-message'
+import { stripAnsi } from '../../model/agent-message'
 
 const STATUS_KEYS = ['subagent-slash', 'subagent-slash-text', 'subagents-edit']
 

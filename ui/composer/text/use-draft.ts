@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { EMPTY_COMPOSER_DRAFT } from '../../model/compose-prompt'
 import { useAppStore } from '../../store'
 import { composerWorkspaceId, joinDrafts } from '../../store/prompts/composer'
-import { EMPTY_COMPOSER_DRAFT } from '../compose-prompt'
 import { isOnFirstLine, isOnLastLine, showText } from './edit-field'
 import { type Recall, recallNewer, recallOlder } from './recall'
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
+import { formatIpcError } from '../../failures'
 import { useAppStore } from '../../store'
-import { formatIpcError } from '../../store/failures'
 import { createStaleGuard } from '../../store/stale-guard'
 
 const GIT_MARKER_RELOAD_DEBOUNCE_MS = 300

@@ -1,4 +1,4 @@
-import { formatIpcError } from '../../store/failures'
+import { formatIpcError } from '../../failures'
 
 type GenericKind = 'readFailed' | 'saveFailed'
 

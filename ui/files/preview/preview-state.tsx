@@ -1,8 +1,8 @@
 import { LoaderCircle } from 'lucide-react'
 import type { TextKey } from '../../../shared/i18n'
+import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { inBackground } from '../../store/failures'
 import type { PreviewLoadError } from './preview-error'
 
 /** Asks first when an edit would be lost. */

@@ -2,7 +2,7 @@ import type { CouncilMemberResult } from '../../../shared/types/council'
 import type { CouncilMemberId } from '../../../shared/types/settings'
 import { shownWorkspaceId } from '../prompts/composer'
 import { deliverPrompt } from '../prompts/deliver'
-import { sessionLoadGeneration } from '../sessions/navigation'
+import { sessionLoadGeneration } from '../shown/navigation'
 import type { Slice } from '../store'
 
 interface CouncilRun {

@@ -4,8 +4,8 @@ import type {
   PendingPromptCounts,
 } from '../../../shared/types/agent'
 import type { WorkspaceActivityMap } from '../../../shared/types/workspace'
+import { inBackground } from '../../failures'
 import { t } from '../../i18n'
-import { inBackground } from '../failures'
 import type { Slice } from '../store'
 
 /** What agents and their extensions ask and tell the user. */

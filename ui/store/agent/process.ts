@@ -7,9 +7,9 @@ import type {
 } from '../../../shared/types/agent'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
-import { shownSession } from '../sessions/identity'
-import { requestedSession, whileInWorkspace } from '../sessions/navigation'
 import { requestSwitch } from '../sessions/switch'
+import { shownSession } from '../shown/identity'
+import { requestedSession, whileInWorkspace } from '../shown/navigation'
 import type { AppStore, Slice } from '../store'
 
 /** The agent process of the shown session. */

@@ -1,11 +1,11 @@
 import type { PermissionMode } from '../../../shared/types/permissions'
 import { isRecord, messageOf } from '../../../shared/values'
+import { expectSuccess } from '../../failures'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
-import { expectSuccess } from '../failures'
-import { whileInWorkspace } from '../sessions/navigation'
+import { whileInWorkspace } from '../shown/navigation'
+import { type ReportedModel, readModel } from '../shown/reported'
 import type { Slice } from '../store'
-import { type ReportedModel, readModel } from './reported'
 
 export interface SlashCommand {
   name: string

@@ -1,6 +1,6 @@
 import type { SubagentStatus, SubagentTask } from '../../../shared/types/workflows'
-import { applyQorSubagentList } from '../../subagents/tasks'
-import { whileShown } from '../sessions/navigation'
+import { applyQorSubagentList } from '../../model/tasks'
+import { whileShown } from '../shown/navigation'
 import type { Slice } from '../store'
 
 export interface SubagentsSlice {

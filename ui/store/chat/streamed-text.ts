@@ -1,4 +1,4 @@
-import { whileShown } from '../sessions/navigation'
+import { whileShown } from '../shown/navigation'
 import type { GetStore, SetStore } from '../store'
 
 type StreamedField = 'streamingContent' | 'streamingThinking'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ChatMessage } from '../../chat/types'
+import type { ChatMessage } from '../../model/types'
 import { openStore } from '../testing'
 
 const DELTAS = 6000

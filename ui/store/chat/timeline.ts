@@ -1,4 +1,4 @@
-import { generateId } from '../ids'
+import { generateId } from '../../ids'
 import type { Slice } from '../store'
 
 const MAX_ENTRIES = 500

@@ -1,11 +1,11 @@
 import { isRecord } from '../../../shared/values'
-import { extractTextContent } from '../../chat/agent-message'
-import { settleRunningToolCall } from '../../chat/running-tool-calls'
+import { extractTextContent } from '../../model/agent-message'
+import { settleRunningToolCall } from '../../model/running-tool-calls'
 import {
   applySubagentToolEvent,
   isSubagentTool,
   type SubagentToolEvent,
-} from '../../subagents/tool-tasks'
+} from '../../model/tool-tasks'
 import type { AppStore, SetStore } from '../store'
 import type { StreamingToolCall } from './messages'
 

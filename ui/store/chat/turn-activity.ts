@@ -1,4 +1,4 @@
-import { isWorking } from '../sessions/runtime-state'
+import { isWorking } from '../shown/runtime-state'
 import type { AppStore } from '../store'
 
 let startedAt = 0

@@ -1,4 +1,4 @@
-import { sessionLoadGeneration } from '../sessions/navigation'
+import { sessionLoadGeneration } from '../shown/navigation'
 
 let started = 0
 let latestPrompt: { generation: number; runsAtSend: number; isAccepted: boolean } | null = null

@@ -1,6 +1,6 @@
 import type { ComposerAttachment } from '../../../shared/types/files'
-import { type AttachmentSource, readAttachmentBatch } from '../../composer/attachments/read-batch'
-import { EMPTY_COMPOSER_DRAFT } from '../../composer/compose-prompt'
+import { EMPTY_COMPOSER_DRAFT } from '../../model/compose-prompt'
+import { type AttachmentSource, readAttachmentBatch } from '../../model/read-batch'
 import type { Slice } from '../store'
 import { composerWorkspaceId } from './composer'
 

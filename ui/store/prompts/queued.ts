@@ -1,6 +1,6 @@
 import type { ComposerAttachment } from '../../../shared/types/files'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
-import { isSameSession, type SessionIdentity, shownSession } from '../sessions/identity'
+import { isSameSession, type SessionIdentity, shownSession } from '../shown/identity'
 import type { AppStore, GetStore, SetStore } from '../store'
 import { shownWorkspaceId } from './composer'
 

@@ -1,6 +1,6 @@
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
-import type { ChatMessage } from '../../chat/types'
 import { t } from '../../i18n'
+import type { ChatMessage } from '../../model/types'
 
 export function refusalText(reason: string): string {
   return t('store.messages.error', { detail: reason || t('store.messages.unknownError') })

@@ -4,17 +4,17 @@ import { addNotice } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
 import { acceptedPromptAwaitsRun } from '../prompts/agent-runs'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
-import type { GetStore, SetStore } from '../store'
-import { enqueueAttachBackfill } from './history'
-import { historyLoadingRuntime, isHistoryUnread } from './history-loads'
+import { historyLoadingRuntime, isHistoryUnread } from '../shown/history-loads'
 import {
   arriveAtSession,
   isBetweenSessions,
   isLeftRuntime,
   isSessionChanging,
   requestedSession,
-} from './navigation'
-import { agentOfRuntime, isWorking, withoutRuntime } from './runtime-state'
+} from '../shown/navigation'
+import { agentOfRuntime, isWorking, withoutRuntime } from '../shown/runtime-state'
+import type { GetStore, SetStore } from '../store'
+import { enqueueAttachBackfill } from './history'
 
 /** The session that the chat showed when its agent last ended. */
 let endedFile: string | null = null

@@ -1,15 +1,15 @@
 import { sessionPreview, truncateTitle } from '../../../shared/session-preview'
 import type { ForkPoint } from '../../../shared/types/sessions'
 import { messageOf } from '../../../shared/values'
-import type { ChatMessage } from '../../chat/types'
-import { draftOfPrompt } from '../../composer/compose-prompt'
 import { t } from '../../i18n'
-import { forkPointForUserMessage, normalizeForkMessages } from '../../sessions/fork-points'
-import { buildLineageTree, type SessionLineageNode } from '../../sessions/lineage'
+import { draftOfPrompt } from '../../model/compose-prompt'
+import { forkPointForUserMessage, normalizeForkMessages } from '../../model/fork-points'
+import { buildLineageTree, type SessionLineageNode } from '../../model/lineage'
+import type { ChatMessage } from '../../model/types'
 import { addNotice } from '../chat/messages'
 import { shownWorkspaceId } from '../prompts/composer'
+import { whileUserStays } from '../shown/navigation'
 import type { GetStore, Slice } from '../store'
-import { whileUserStays } from './navigation'
 
 const EDITED_TITLE_MAX_CHARS = 24
 

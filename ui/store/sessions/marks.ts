@@ -9,9 +9,9 @@ import type {
 import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
+import { shownSession } from '../shown/identity'
+import { whileShownCloses, whileUserStays } from '../shown/navigation'
 import type { Slice } from '../store'
-import { shownSession } from './identity'
-import { whileShownCloses, whileUserStays } from './navigation'
 import { switchToReplacement } from './switch'
 
 /** Tags, archive marks and deletion; a session goes by its file's name without the extension. */

@@ -1,7 +1,7 @@
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
+import { arriveAtSession } from '../shown/navigation'
+import { agentOfNewRuntime } from '../shown/runtime-state'
 import type { AppStore, GetStore, SetStore } from '../store'
-import { arriveAtSession } from './navigation'
-import { agentOfNewRuntime } from './runtime-state'
 
 /** Empties the chat for a session that main has just begun. */
 export function showNewSession(

@@ -1,12 +1,10 @@
 import { messageOf } from '../../../shared/values'
+import { inBackground, refusalOf } from '../../failures'
 import { t } from '../../i18n'
 import { addNotice, idleTurnState } from '../chat/messages'
-import { inBackground, refusalOf } from '../failures'
 import { shownWorkspaceId } from '../prompts/composer'
 import { returnQueuedFor } from '../prompts/send-queue'
-import { createStaleGuard } from '../stale-guard'
-import type { GetStore, SetStore } from '../store'
-import { scheduleSessionListRefresh } from './list'
+import { scheduleSessionListRefresh } from '../shown/list'
 import {
   arriveAtSession,
   beginNavigation,
@@ -14,8 +12,10 @@ import {
   noteRequest,
   sessionLoadGeneration,
   whileMainMoves,
-} from './navigation'
-import { agentOfRuntime, isWorking } from './runtime-state'
+} from '../shown/navigation'
+import { agentOfRuntime, isWorking } from '../shown/runtime-state'
+import { createStaleGuard } from '../stale-guard'
+import type { GetStore, SetStore } from '../store'
 
 const COALESCE_MS = 40
 

@@ -1,15 +1,20 @@
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
+import { refusalOf } from '../../failures'
 import { t } from '../../i18n'
-import { isGlobalWorkflowOpen } from '../agent/workflows'
 import { addNotice, idleTurnState } from '../chat/messages'
-import { refusalOf } from '../failures'
+import { scheduleSessionListRefresh } from '../shown/list'
+import {
+  beginNavigation,
+  whileMainMoves,
+  whileShownCloses,
+  whileUserStays,
+} from '../shown/navigation'
+import { isWorking, withoutRuntime } from '../shown/runtime-state'
 import type { AppStore, GetStore, SetStore, Slice } from '../store'
+import { isGlobalWorkflowOpen } from '../views/workflows'
 import { followRuntime } from './follow-runtime'
 import { resumeLoading } from './history'
-import { scheduleSessionListRefresh } from './list'
-import { beginNavigation, whileMainMoves, whileShownCloses, whileUserStays } from './navigation'
-import { isWorking, withoutRuntime } from './runtime-state'
 import { showNewSession } from './show-new-session'
 import { switchToReplacement } from './switch'
 import { launchTask, type TaskLaunch } from './task-launch'

@@ -1,10 +1,10 @@
 import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
+import { scheduleSessionListRefresh } from '../shown/list'
+import { beginNavigation, whileMainMoves } from '../shown/navigation'
 import type { GetStore, SetStore } from '../store'
 import { resumeLoading } from './history'
-import { scheduleSessionListRefresh } from './list'
-import { beginNavigation, whileMainMoves } from './navigation'
 import { showNewSession } from './show-new-session'
 
 const MAX_TAB_LABEL = 60

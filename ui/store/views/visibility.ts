@@ -1,6 +1,6 @@
-import { isGlobalWorkflowOpen } from '../agent/workflows'
 import { useAppStore } from '../index'
 import type { AppStore } from '../store'
+import { isGlobalWorkflowOpen } from './workflows'
 
 /** False behind another view: the chat and its side panels then neither fetch nor listen. */
 export const isChatVisible = (state: AppStore): boolean =>

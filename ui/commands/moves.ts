@@ -1,10 +1,10 @@
 import { useAppStore } from '../store'
-import { isGlobalWorkflowOpen } from '../store/agent/workflows'
 import { composerWorkspaceId } from '../store/prompts/composer'
-import { requestedSession } from '../store/sessions/navigation'
 import { adjacentTabIndex, sessionTabs } from '../store/sessions/tabs'
+import { requestedSession } from '../store/shown/navigation'
 import type { AppStore } from '../store/store'
 import { isChatVisible } from '../store/views/visibility'
+import { isGlobalWorkflowOpen } from '../store/views/workflows'
 import { projectTabs } from '../store/workspaces/project-tabs'
 
 type Direction = 'next' | 'previous'

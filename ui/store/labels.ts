@@ -2,7 +2,7 @@ import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent
 import type { AgentInstallInfo, VellResolutionSource, VellStatus } from '../../shared/types/agent'
 import type { DotTone } from '../controls/status-dot'
 import type { Translate } from '../i18n'
-import type { AppStore } from '../store/store'
+import type { AppStore } from './store'
 
 type ProcessStatus = VellStatus['status']
 

@@ -1,6 +1,6 @@
 import { type RefCallback, useState } from 'react'
-import { useAppStore } from '../../store'
-import { sidePanelHidesPreview } from '../../store/views/views'
+import { useAppStore } from '../store'
+import { sidePanelHidesPreview } from '../store/views/views'
 import {
   clamp,
   DEFAULT_FILE_PANE_WIDTH,

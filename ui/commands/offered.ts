@@ -1,6 +1,6 @@
-import type { CHAT_PANES } from '../chat/panel/panes'
+import type { PageDialog } from '../frame/page-dialogs'
+import type { CHAT_PANES } from '../frame/panes'
 import type { View } from '../store/views/views'
-import type { PageDialog } from './page-dialogs'
 
 export type Place =
   | View

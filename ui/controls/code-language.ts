@@ -1,4 +1,4 @@
-import { baseName } from '../../../shared/paths'
+import { baseName } from '../../shared/paths'
 
 const EXTENSIONS = {
   typescript: ['.ts', '.tsx'],

@@ -7,33 +7,33 @@ import type {
   VellStatus,
 } from '../../../shared/types/agent'
 import { isRecord } from '../../../shared/values'
-import { parseAgentMessage, stripAnsi } from '../../chat/agent-message'
 import { t } from '../../i18n'
-import { applyQorLifecycle, applyQorProgress } from '../../subagents/tasks'
-import { handleExtensionRequest } from '../agent/extension-requests'
+import { parseAgentMessage, stripAnsi } from '../../model/agent-message'
+import { applyQorLifecycle, applyQorProgress } from '../../model/tasks'
 import { normalizeVellCommands } from '../agent/settings'
-import { latestPromptAwaitsRun, noteAgentRun } from '../prompts/agent-runs'
-import { endTurnWithoutAgent } from '../prompts/deliver'
-import { consumeLocalEcho } from '../prompts/local-echoes'
-import { settleSendQueue } from '../prompts/queued'
-import { enqueueAttachBackfill } from '../sessions/history'
-import { isActiveSessionListed, scheduleSessionListRefresh } from '../sessions/list'
-import { isBetweenSessions, whileShown } from '../sessions/navigation'
-import { isWorking } from '../sessions/runtime-state'
-import type { GetStore, SetStore, Slice } from '../store'
-import { addNotice, idleTurnState } from './messages'
-import { streamDelta, streamedField } from './streamed-text'
+import { addNotice, idleTurnState } from '../chat/messages'
+import { streamDelta, streamedField } from '../chat/streamed-text'
 import {
   closeAllRunning,
   closeMostRecentRunning,
   type TimelineEntry,
   type TimelineEvent,
   timelineEvent,
-} from './timeline'
-import { endTool, startTool, streamToolCall, updateTool } from './tool-calls'
-import { commitAnswer, completeTurn } from './turn'
-import { noteAgentEvent } from './turn-activity'
-import { noteTurnFailure, turnFailed } from './turn-outcome'
+} from '../chat/timeline'
+import { endTool, startTool, streamToolCall, updateTool } from '../chat/tool-calls'
+import { commitAnswer, completeTurn } from '../chat/turn'
+import { noteAgentEvent } from '../chat/turn-activity'
+import { noteTurnFailure, turnFailed } from '../chat/turn-outcome'
+import { latestPromptAwaitsRun, noteAgentRun } from '../prompts/agent-runs'
+import { endTurnWithoutAgent } from '../prompts/deliver'
+import { consumeLocalEcho } from '../prompts/local-echoes'
+import { settleSendQueue } from '../prompts/queued'
+import { enqueueAttachBackfill } from '../sessions/history'
+import { isActiveSessionListed, scheduleSessionListRefresh } from '../shown/list'
+import { isBetweenSessions, whileShown } from '../shown/navigation'
+import { isWorking } from '../shown/runtime-state'
+import type { GetStore, SetStore, Slice } from '../store'
+import { handleExtensionRequest } from './extension-requests'
 
 export interface AgentEventsSlice {
   /** Takes whatever the shown session's agent reports. */

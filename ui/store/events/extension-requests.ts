@@ -1,10 +1,10 @@
 import type { ExtensionUiRequest } from '../../../shared/types/agent'
+import { inBackground } from '../../failures'
 import {
   replaceVellAsyncRuns,
   tasksFromVellAsyncWidget,
   VELL_ASYNC_WIDGET_KEY,
-} from '../../subagents/async-runs'
-import { inBackground } from '../failures'
+} from '../../model/async-runs'
 import type { SetStore } from '../store'
 
 /** What an agent's extension asks of the interface. */

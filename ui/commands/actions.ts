@@ -1,9 +1,9 @@
 import type { MenuAction } from '../../shared/bridge/channels'
 import type { ShortcutAction } from '../../shared/types/settings'
+import { inBackground } from '../failures'
 import { type TextKey, type Translate, t } from '../i18n'
-import { selectAgentLabel } from '../status/labels'
 import { useAppStore } from '../store'
-import { inBackground } from '../store/failures'
+import { selectAgentLabel } from '../store/labels'
 import { sessionTabToClose } from '../store/sessions/tabs'
 import type { AppStore } from '../store/store'
 import {

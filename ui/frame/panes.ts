@@ -1,8 +1,8 @@
 import type { ComponentType } from 'react'
-import { ChatProjectPicker } from '../../composer/project-picker/project-picker'
-import { FilePreview } from '../../files/preview/file-preview'
-import { ImageViewer } from '../../files/preview/image-viewer'
-import { SessionHistoryPanel } from '../../sessions/session-history-panel'
+import { ChatProjectPicker } from '../composer/project-picker/project-picker'
+import { FilePreview } from '../files/preview/file-preview'
+import { ImageViewer } from '../files/preview/image-viewer'
+import { SessionHistoryPanel } from '../sessions/session-history-panel'
 import type { PanePlacement } from './pane-layout'
 
 interface Closable {

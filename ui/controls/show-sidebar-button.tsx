@@ -1,9 +1,9 @@
 import { PanelLeftOpen } from 'lucide-react'
 import { useRef } from 'react'
-import { useComposerFocusAfter } from '../controls/composer-focus'
-import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
+import { useComposerFocusAfter } from './composer-focus'
+import { IconButton } from './icon-button'
 
 /** Stands wherever the sidebar can be called back from, and goes with that. */
 export function ShowSidebarButton() {

@@ -1,5 +1,5 @@
-import { messageOf } from '../../shared/values'
-import { t } from '../i18n'
+import { messageOf } from '../shared/values'
+import { t } from './i18n'
 
 /** What a failed request tells the user: its message without the bridge's own words. */
 export function formatIpcError(error: unknown): string {

@@ -50,6 +50,8 @@ export function createScrollKeeper(first: Drawing, tellAtEnd: (isAtEnd: boolean)
 
   function goTo(view: HTMLElement, anchor: ScrollAnchor): void {
     goal = anchor
+    // Until the scroll event comes, a redraw would go back to the old place.
+    if (anchor === END && session !== null) notePlace(session, END, drawn.shown)
     restoreAnchor(view, anchor)
     noteEnd(view)
   }

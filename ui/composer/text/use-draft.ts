@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { EMPTY_COMPOSER_DRAFT } from '../../model/compose-prompt'
 import { useAppStore } from '../../store'
 import { composerWorkspaceId, joinDrafts } from '../../store/prompts/composer'
-import { isOnFirstLine, isOnLastLine, showText } from './edit-field'
+import { isOnFirstLine, isOnLastLine, showText, typeText } from './edit-field'
 import { type Recall, recallNewer, recallOlder } from './recall'
 
 /**
@@ -55,19 +55,19 @@ export function useDraft(field: RefObject<HTMLTextAreaElement | null>, closePopu
     const text = field.current
     if (!text || text.selectionStart !== text.selectionEnd) return false
     const history = useAppStore.getState().promptHistory
+    let next: Recall | null
     if (key === 'ArrowUp' && isOnFirstLine(text) && history.length > 0) {
-      recall.current = recallOlder(recall.current, history, text.value)
+      next = recallOlder(recall.current, history, text.value)
     } else if (key === 'ArrowDown' && isOnLastLine(text) && recall.current) {
-      const { draft } = recall.current
-      recall.current = recallNewer(recall.current, history)
-      if (!recall.current) {
-        showText(text, draft)
-        return true
-      }
+      next = recallNewer(recall.current, history)
     } else {
       return false
     }
-    showText(text, history[recall.current!.index]!)
+    const shown = next ? history[next.index]! : recall.current!.draft
+    // As typed, so that undo takes it back; the input event ends the recall before.
+    typeText(text, shown, 0, text.value.length)
+    closePopups()
+    recall.current = next
     return true
   }
 

@@ -1,0 +1,36 @@
+import { messageOf } from '../../shared/values'
+import { appLog } from './app-log'
+
+interface Living {
+  name: string
+  end: () => unknown
+}
+
+const living = new Set<Living>()
+
+/**
+ * Whoever starts something that must end with the application says so here, when it starts.
+ * Answers how to take that back once it has ended by itself.
+ */
+export function endsWithApp(name: string, end: () => unknown): () => void {
+  const entry = { name, end }
+  living.add(entry)
+  return () => void living.delete(entry)
+}
+
+/** What still lives, oldest first. */
+export const stillLiving = (): string[] => [...living].map(({ name }) => name)
+
+/** Ends all in reverse order, each after the one before; a failure keeps nobody else alive. */
+export async function endAll(): Promise<void> {
+  for (;;) {
+    const last = [...living].at(-1)
+    if (!last) return
+    living.delete(last)
+    try {
+      await last.end()
+    } catch (error) {
+      appLog.warn('app', `Could not end ${last.name}: ${messageOf(error)}`)
+    }
+  }
+}

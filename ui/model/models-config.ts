@@ -1,16 +1,23 @@
 import type { ModelConfig, ModelsConfig, ProviderConfig } from '../../shared/types/extensions'
+import { isRecord } from '../../shared/values'
 import { t } from '../i18n'
 
 const NUMERIC_MODEL_FIELDS = ['contextWindow', 'maxTokens'] as const
 const OLLAMA_CLOUD_ORIGIN = 'https://ollama.com'
 
+/** The models of a provider as the file has it: written by hand, it may hold anything. */
+export function modelsOf(provider: unknown): Partial<ModelConfig>[] {
+  const models = isRecord(provider) ? provider.models : undefined
+  return Array.isArray(models) ? models.map((model) => (isRecord(model) ? model : {})) : []
+}
+
 /** Why the file can't be written so; nothing when it can. */
 export function validateModelsConfig({ providers }: ModelsConfig): string[] {
-  return Object.entries(providers).flatMap(([key, { models = [] }]) => {
+  return Object.entries(providers).flatMap(([key, provider]) => {
     const problems = key.trim() ? [] : [t('errors.models.providerKeyEmpty')]
     const seen = new Set<string>()
-    for (const model of models) {
-      const id = (model.id ?? '').trim()
+    for (const model of modelsOf(provider)) {
+      const id = typeof model.id === 'string' ? model.id.trim() : ''
       if (!id) {
         problems.push(t('errors.models.modelMissingId', { key }))
         continue
@@ -30,15 +37,14 @@ export function validateModelsConfig({ providers }: ModelsConfig): string[] {
 export function mergeModelsConfig(stored: ModelsConfig, edited: ModelsConfig): ModelsConfig {
   const providers = Object.entries(edited.providers).map(([key, provider]) => {
     const known = Object.hasOwn(stored.providers, key) ? stored.providers[key] : undefined
-    const models = provider.models?.map((model) => mergeModel(known, model)) ?? []
+    const models = (provider.models ?? []).map((model) => mergeModel(known, model))
     return [key, { ...known, ...provider, models }]
   })
   return normalizeModelsConfigForVell({ ...stored, providers: Object.fromEntries(providers) })
 }
 
 function mergeModel(provider: ProviderConfig | undefined, edited: ModelConfig): ModelConfig {
-  const models = Array.isArray(provider?.models) ? provider.models : []
-  const merged = { ...models.find(({ id }) => id === edited.id), ...edited }
+  const merged = { ...modelsOf(provider).find(({ id }) => id === edited.id), ...edited }
   // The editor shows these: one that is missing was emptied.
   for (const field of NUMERIC_MODEL_FIELDS) if (edited[field] === undefined) delete merged[field]
   return merged
@@ -63,7 +69,7 @@ function shouldEnableOllamaCloudReasoningEffort(provider: ProviderConfig): boole
   return (
     isOllamaCloudProvider(provider) &&
     provider.compat?.supportsReasoningEffort !== true &&
-    (provider.models ?? []).some(({ reasoning }) => reasoning === true)
+    modelsOf(provider).some(({ reasoning }) => reasoning === true)
   )
 }
 

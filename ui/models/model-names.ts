@@ -1,10 +1,12 @@
 import type { ModelsConfig } from '../../shared/types/extensions'
+import { modelsOf } from '../model/models-config'
 
 /** The name that the user gave a model in the models file, else its id. */
 export function modelDisplayName(modelId: string, customModels: ModelsConfig | null): string {
-  for (const { models = [] } of Object.values(customModels?.providers ?? {})) {
-    const named = models.find(({ id }) => id === modelId)
-    if (named) return named.name?.trim() ? named.name : modelId
+  for (const provider of Object.values(customModels?.providers ?? {})) {
+    for (const { id, name } of modelsOf(provider)) {
+      if (id === modelId && typeof name === 'string' && name.trim()) return name
+    }
   }
   return modelId
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ModelsConfig } from '../../shared/types/extensions'
 import { mergeModelsConfig, validateModelsConfig } from '../model/models-config'
+import { modelDisplayName } from './model-names'
 import { sortModelsByRecency } from './model-recency'
 import { stepThinkingLevel, thinkingLevels } from './thinking-levels'
 
@@ -64,4 +65,19 @@ test('what the editor does not show survives a save', () => {
       cloud: { ...cloud, compat: { supportsReasoningEffort: true }, models: reasoning },
     },
   })
+})
+
+test('a models file written by hand is read past whatever is wrong in it', () => {
+  const providers = {
+    none: null,
+    empty: { models: null },
+    odd: { models: [null, { id: 'm', name: 5 }, { id: 7 }] },
+    good: { models: [{ id: 'm', name: 'Mine' }] },
+  } as never
+  expect(modelDisplayName('m', { providers })).toBe('Mine')
+  expect(validateModelsConfig({ providers })).toHaveLength(2)
+  const edited = { providers: { odd: { models: [{ id: 'm' }] } } }
+  expect(mergeModelsConfig({ providers }, edited).providers.odd?.models).toEqual([
+    { id: 'm', name: 5 },
+  ])
 })

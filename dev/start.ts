@@ -6,6 +6,7 @@ import { canSandbox } from '../bin/sandbox.js'
 import { findChromium, NO_CHROMIUM } from '../shell/find-chromium.js'
 import { electronBinary } from './electron-binary'
 import { buildIfChanged } from './fresh-build'
+import { startPracticeSite } from './practice-site/site'
 import { ROOT, typedPath } from './root'
 import { findScreen } from './virtual-display'
 
@@ -65,6 +66,8 @@ process.once('exit', screen.close)
 const env = {
   ...process.env,
   ...screen.env,
+  // Electron's own Node may not take the loader.
+  ...(!electron && (await startPracticeSite()).env),
   ...(folder && { VELL_DESKTOP_WORKSPACE: folder }),
 }
 

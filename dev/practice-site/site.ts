@@ -1,0 +1,84 @@
+import { once } from 'node:events'
+import { readdirSync, readFileSync } from 'node:fs'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { createServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { lookup } from 'mrmime'
+import { generate } from 'selfsigned'
+import { ROOT } from '../root'
+import { LOADER_VARIABLE, SITE_VARIABLE } from './internet.js'
+
+const FOLDER = join(ROOT, 'dev/practice-site')
+/** A folder for each host that the application knows, with the files it serves. */
+const FILES = join(FOLDER, 'files')
+
+type Answer = string | Buffer | ((request: IncomingMessage, response: ServerResponse) => void)
+
+export interface PracticeSite {
+  port: number
+  certificate: string
+  /** For the application's environment: its requests to the practice hosts then come here. */
+  env: Record<string, string>
+  /** Serves something else at an address, such as a newer version or a failure. */
+  serve(url: string, answer: Answer): void
+  /** The addresses asked for so far. */
+  requests: string[]
+  close(): Promise<void>
+}
+
+function fileAt(host: string, pathname: string): Buffer | undefined {
+  const path = join(FILES, host, decodeURIComponent(pathname))
+  if (!path.startsWith(join(FILES, host))) return undefined
+  try {
+    return readFileSync(path)
+  } catch {
+    return undefined
+  }
+}
+
+/** One local server for all the outside hosts that the application asks. */
+export async function startPracticeSite(): Promise<PracticeSite> {
+  const hosts = readdirSync(FILES)
+  const { cert, private: key } = await generate([{ name: 'commonName', value: 'Practice site' }], {
+    keyType: 'ec',
+    algorithm: 'sha256',
+    extensions: [
+      { name: 'basicConstraints', cA: true },
+      { name: 'subjectAltName', altNames: hosts.map((value) => ({ type: 2, value })) },
+    ],
+  })
+  const served = new Map<string, Answer>()
+  const requests: string[] = []
+  const server = createServer({ cert, key }, (request, response) => {
+    const { href, host, pathname } = new URL(request.url ?? '/', `https://${request.headers.host}`)
+    requests.push(href)
+    const answer = served.get(href) ?? fileAt(host, pathname)
+    if (typeof answer === 'function') return answer(request, response)
+    if (answer === undefined) response.statusCode = 404
+    response.setHeader('content-type', lookup(pathname) ?? 'text/plain')
+    response.end(answer)
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+
+  const before = process.env[LOADER_VARIABLE]
+  const loader = `--import=${pathToFileURL(join(FOLDER, 'internet.js')).href}`
+  return {
+    port,
+    certificate: cert,
+    env: {
+      [LOADER_VARIABLE]: before ? `${before} ${loader}` : loader,
+      [SITE_VARIABLE]: JSON.stringify({ port, certificate: cert, before }),
+    },
+    serve: (url, answer) => void served.set(url, answer),
+    requests,
+    async close() {
+      server.closeAllConnections()
+      server.close()
+      await once(server, 'close')
+    },
+  }
+}

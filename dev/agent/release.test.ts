@@ -125,6 +125,7 @@ test.each([
   '.vell-desktop/permission-rules.json',
   'data/permission-rules.json',
   'data/settings.json',
+  '../agent-extensions/vell-desktop-permissions.ts',
 ])('an agent that may edit files still has to ask before it writes %s', async (file) => {
   const agent = start({
     VELL_DESKTOP_PERMISSION_MODE: 'ask-commands',

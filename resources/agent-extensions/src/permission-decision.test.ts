@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { PermissionRule } from '../../../shared/types/permissions'
 import { decide, matchesPattern } from './permission-decision'
-import { subjectOf } from './permission-subject'
+import { subjectsOf } from './permission-subject'
 
 let cwd: string
 beforeAll(() => {
@@ -19,7 +19,7 @@ function verdict(mode: string, tool: string, subject: string, ...rules: Permissi
     mode,
     rules,
     tool,
-    subjectOf({ [tool === 'bash' ? 'command' : 'path']: subject }, cwd),
+    subjectsOf({ [tool === 'bash' ? 'command' : 'path']: subject }, cwd),
   )
 }
 
@@ -39,6 +39,7 @@ test.each([
   ['ask-edits', 'bash', 'cat a > b', 'ask'],
   ['ask-edits', 'bash', 'ls\nrm a', 'ask'],
   ['ask-edits', 'bash', 'echo $(rm a)', 'ask'],
+  ['ask-edits', 'bash', `echo \${a:='$''(touch x)'}\${a@P}`, 'ask'],
   ['ask-edits', 'bash', '', 'ask'],
   ['ask-edits', 'deploy', 'x', 'ask'],
   ['ask-commands', 'write', 'a.md', 'allow'],
@@ -94,6 +95,57 @@ test.each([
   ['letter case hides nothing', 'Read', 'Secrets/a', [deny('read', 'secrets/*')], 'deny'],
 ])('%s', (_, tool, subject, rules, expected) => {
   expect(verdict('ask-edits', tool, subject, ...rules)).toBe(expected)
+})
+
+test.each([
+  'for f in *; do rm "$f"; done',
+  'if true; then rm a; else ls; fi',
+  'X=1 rm a',
+  '! rm a',
+  'rm\ta',
+  '\\rm a',
+  'r""m a',
+  '/bin/rm a',
+  'sudo -u root -n rm a',
+  'time rm a',
+  'timeout -k 1 5s rm a',
+  'find . | xargs -0 rm',
+  'find . -name a -exec rm {} +',
+  "bash -lc 'cd b && rm a'",
+  'env -i X=1 /bin/sh -c "rm a"',
+  '2>/dev/null rm a',
+  'f() { rm a; }; f',
+])('a rule against rm meets %s', (command) => {
+  expect(verdict('trusted', 'bash', command, deny('bash', 'rm *'))).toBe('deny')
+})
+
+test.each([
+  'git rm a',
+  'sudo git rm a',
+  'bash -c "git rm a"',
+  'command -v rm',
+  'echo rm a',
+  'rmdir a',
+])('a rule against rm leaves %s alone', (command) =>
+  expect(verdict('trusted', 'bash', command, deny('bash', 'rm *'))).toBe('allow'),
+)
+
+test.each([
+  { path: 'secrets/key', command: '' },
+  { path: 'a', file: 'secrets/key' },
+  { cmd: 'ls', edits: [{ filePath: 'secrets/key' }] },
+  { paths: ['a', 'secrets/key'] },
+])('no other key hides a denied path: %j', (input) => {
+  const rules = [deny('*', 'secrets/*')]
+  expect(decide('trusted', rules, 'read', subjectsOf(input, cwd))).toBe('deny')
+})
+
+test('the question names the file behind a link, be it still to be written', () => {
+  symlinkSync(join(cwd, 'rules.json'), join(cwd, 'notes.txt'))
+  expect(subjectsOf({ path: 'notes.txt' }, cwd)).toMatchObject([
+    { text: `notes.txt → ${join(cwd, 'rules.json')}` },
+  ])
+  expect(subjectsOf({ path: 'src/new.ts' }, cwd)).toMatchObject([{ text: 'src/new.ts' }])
 })
 
 test.each([

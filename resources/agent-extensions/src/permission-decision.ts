@@ -36,8 +36,14 @@ const coversAll = ({ match }: PermissionRule) => !match || match === '*'
 function isDenied(rule: PermissionRule, subject: Subject): boolean {
   // Some file systems know a file by its name in any letter case.
   const pattern = rule.match?.toLowerCase() ?? ''
+  // "rm *" also means an `rm` that gets its arguments from elsewhere.
+  const bare = subject.kind === 'command' && pattern.endsWith(' *') ? pattern.slice(0, -2) : pattern
   return (
-    coversAll(rule) || subject.denyForms.some((form) => matchesPattern(pattern, form.toLowerCase()))
+    coversAll(rule) ||
+    subject.denyForms.some((form) => {
+      const text = form.toLowerCase()
+      return matchesPattern(pattern, text) || matchesPattern(bare, text)
+    })
   )
 }
 
@@ -68,15 +74,19 @@ function byMode(mode: string | undefined, tool: string, subject: Subject): Verdi
   return 'ask'
 }
 
+/** The strictest of what applies to all that a call touches. */
 export function decide(
   mode: string | undefined,
   rules: PermissionRule[],
   tool: string,
-  subject: Subject,
+  subjects: Subject[],
 ): Verdict {
   const applying = rules.filter(forTool(tool))
   const withAction = (action: string) => applying.filter((rule) => rule.action === action)
-  if (withAction('deny').some((rule) => isDenied(rule, subject))) return 'deny'
-  if (isAllowed(withAction('allow'), subject)) return 'allow'
-  return byMode(mode, tool, subject)
+  const verdicts = subjects.map((subject) => {
+    if (withAction('deny').some((rule) => isDenied(rule, subject))) return 'deny'
+    if (isAllowed(withAction('allow'), subject)) return 'allow'
+    return byMode(mode, tool, subject)
+  })
+  return (['deny', 'ask'] as const).find((verdict) => verdicts.includes(verdict)) ?? 'allow'
 }

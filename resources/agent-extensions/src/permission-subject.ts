@@ -1,7 +1,8 @@
-import { realpathSync } from 'node:fs'
+import { readlinkSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, relative, resolve } from 'node:path'
+import { commandsIn } from './shell-commands'
 
-/** What the patterns of the rules are held against. */
+/** One thing that a call touches, as the patterns of the rules are held against it. */
 export interface Subject {
   /** As the user is asked about it. */
   text: string
@@ -14,41 +15,55 @@ export interface Subject {
   opaque: boolean
 }
 
-const COMMAND_KEYS = ['command', 'cmd', 'script']
-const PATH_KEYS = ['path', 'file', 'filename', 'file_path', 'filepath']
+const COMMAND_KEYS = ['command', 'commands', 'cmd', 'script']
+const PATH_KEYS = ['path', 'paths', 'file', 'files', 'filename', 'file_path', 'filepath']
+const MAX_LINKS = 40
 
-function textsOf(input: Record<string, unknown>, keys: string[]): string[] {
-  return keys.flatMap((key) => (typeof input[key] === 'string' ? [input[key]] : []))
+/** The texts under some keys, however deep they lie: a call may edit several files. */
+function textsOf(value: unknown, keys: string[], isNamed = false): string[] {
+  if (typeof value === 'string') return isNamed ? [value] : []
+  if (Array.isArray(value)) return value.flatMap((entry) => textsOf(entry, keys, isNamed))
+  if (typeof value !== 'object' || value === null) return []
+  return Object.entries(value).flatMap(([key, entry]) =>
+    textsOf(entry, keys, keys.includes(key.toLowerCase())),
+  )
 }
 
-/** The file that a path leads to in the end, links followed as far as there are folders. */
-export function realTarget(path: string): string {
+function linkAt(path: string): string | undefined {
+  try {
+    return readlinkSync(path)
+  } catch {
+    return undefined
+  }
+}
+
+/** The file that a path leads to in the end, be it only the one that writing there would create. */
+export function realTarget(path: string, linksLeft = MAX_LINKS): string {
   try {
     return realpathSync(path)
   } catch {
     const parent = dirname(path)
-    return parent === path ? path : join(realTarget(parent), basename(path))
+    if (parent === path) return path
+    const place = join(realTarget(parent, linksLeft), basename(path))
+    const link = linksLeft > 0 ? linkAt(place) : undefined
+    return link === undefined ? place : realTarget(resolve(dirname(place), link), linksLeft - 1)
   }
 }
 
 export const slashes = (path: string) =>
   process.platform === 'win32' ? path.replaceAll('\\', '/') : path
 
-function pathSubject(paths: string[], cwd: string): Subject {
-  const targets = paths.map((path) => {
-    const target = realTarget(resolve(cwd, path))
-    return [relative(realTarget(cwd), target) || '.', target].map(slashes)
-  })
-  const asNamed = paths.flatMap((path) => [
-    path,
-    resolve(cwd, path),
-    relative(cwd, resolve(cwd, path)),
-  ])
+function pathSubject(path: string, cwd: string): Subject {
+  const named = resolve(cwd, path)
+  const target = realTarget(named)
+  const [fromHere, realFromHere] = [relative(cwd, named), relative(realTarget(cwd), target)]
+  const isLink = target !== named && realFromHere !== fromHere
+  const allowForms = [realFromHere || '.', target].map(slashes)
   return {
-    text: paths.join('\n'),
+    text: isLink ? `${path} → ${target}` : path,
     kind: 'path',
-    denyForms: [...targets.flat(), ...asNamed.map(slashes)],
-    allowForms: targets,
+    denyForms: [...allowForms, ...[path, named, fromHere].map(slashes)],
+    allowForms: [allowForms],
     opaque: false,
   }
 }
@@ -63,17 +78,19 @@ function commandSubject(command: string): Subject {
   return {
     text: command,
     kind: 'command',
-    denyForms: [command.trim(), ...split(/[;&|\n\r(){}`]/)],
+    denyForms: [command.trim(), ...split(/[;&|\n\r(){}`]/), ...commandsIn(command)],
     allowForms: split(/[;&|\n\r]/).map((part) => [part]),
-    opaque: /[`<>]|\$\(/.test(command),
+    opaque: /[`<>]|\$[({[]/.test(command),
   }
 }
 
-export function subjectOf(input: Record<string, unknown>, cwd: string): Subject {
-  const commands = textsOf(input, COMMAND_KEYS)
-  if (commands.length > 0) return commandSubject(commands.join('\n'))
-  const paths = textsOf(input, PATH_KEYS)
-  if (paths.length > 0) return pathSubject(paths, cwd)
+/** All that a call touches; each has to be allowed. */
+export function subjectsOf(input: Record<string, unknown>, cwd: string): Subject[] {
+  const subjects = [
+    ...textsOf(input, COMMAND_KEYS).map(commandSubject),
+    ...textsOf(input, PATH_KEYS).map((path) => pathSubject(path, cwd)),
+  ]
+  if (subjects.length > 0) return subjects
   const text = JSON.stringify(input)
-  return { text, kind: 'input', denyForms: [text], allowForms: [[text]], opaque: false }
+  return [{ text, kind: 'input', denyForms: [text], allowForms: [[text]], opaque: false }]
 }

@@ -15,15 +15,18 @@ function text(key: PromptKey, values: Record<string, string>): string {
   return template.replace(/\{\{(\w+)\}\}/g, (_, name) => values[name] ?? '')
 }
 
-export function promptText(tool: string, subject: Subject): { title: string; message: string } {
+export function promptText(tool: string, subjects: Subject[]): { title: string; message: string } {
   const agent = process.env.VELL_DESKTOP_AGENT_LABEL || 'Vell'
   const details = {
-    command: () => text('command', { command: subject.text }),
-    path: () => text('target', { path: subject.text }),
-    input: () => subject.text,
+    command: (command: string) => text('command', { command }),
+    path: (path: string) => text('target', { path }),
+    input: (input: string) => input,
   }
   return {
     title: text('title', { tool }),
-    message: `${text('body', { agent, tool })}\n\n${details[subject.kind]()}`,
+    message: [
+      text('body', { agent, tool }),
+      ...subjects.map((subject) => details[subject.kind](subject.text)),
+    ].join('\n\n'),
   }
 }

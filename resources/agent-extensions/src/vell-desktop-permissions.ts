@@ -2,7 +2,7 @@ import { dirname, resolve } from 'node:path'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
 import { decide, type Verdict } from './permission-decision'
 import { readEffectiveRules, ruleFiles } from './permission-rule-files'
-import { realTarget, type Subject, slashes, subjectOf } from './permission-subject'
+import { realTarget, type Subject, slashes, subjectsOf } from './permission-subject'
 import { promptText } from './texts'
 
 const REFUSED = 'The user did not allow this. Ask how to go on, or find another way.'
@@ -11,28 +11,37 @@ const NOBODY = 'This needs the consent of the user, and nobody is there to ask.'
 
 /**
  * An agent that could write its own rules would need no consent for anything. The settings and
- * the list of trusted folders, which lie beside the global rules, are no different.
+ * the list of trusted folders, which lie beside the global rules, are no different, nor are we.
  */
-function changesRules(tool: string, subject: Subject, cwd: string): boolean {
-  if (subject.kind !== 'path' || !['edit', 'write'].includes(tool)) return false
-  const place = (path: string) => slashes(realTarget(resolve(path)))
+function changesRules(tool: string, subjects: Subject[], cwd: string): boolean {
+  if (!['edit', 'write'].includes(tool)) return false
+  const place = (path: string) => slashes(realTarget(resolve(path))).toLowerCase()
   const { global, workspace } = ruleFiles(cwd)
   const settingsFolder = global && dirname(place(global))
-  return subject.allowForms
-    .flat()
-    .some((target) => target === place(workspace) || dirname(target) === settingsFolder)
+  const localesFolder = process.env.VELL_DESKTOP_LOCALES_DIR
+  const extensionsFolder = localesFolder && dirname(place(localesFolder))
+  return subjects
+    .filter(({ kind }) => kind === 'path')
+    .flatMap(({ allowForms }) => allowForms.flat())
+    .map((target) => target.toLowerCase())
+    .some(
+      (target) =>
+        target === place(workspace) ||
+        dirname(target) === settingsFolder ||
+        (extensionsFolder && target.startsWith(`${extensionsFolder}/`)),
+    )
 }
 
 function judge({ name, input }: ToolRequest, cwd: string): { verdict: Verdict; reason?: string } {
   const mode = process.env.VELL_DESKTOP_PERMISSION_MODE
-  const subject = subjectOf(input, cwd)
+  const subjects = subjectsOf(input, cwd)
   try {
-    const verdict = decide(mode, readEffectiveRules(cwd), name, subject)
-    const guarded = verdict === 'allow' && mode !== 'trusted' && changesRules(name, subject, cwd)
+    const verdict = decide(mode, readEffectiveRules(cwd), name, subjects)
+    const guarded = verdict === 'allow' && mode !== 'trusted' && changesRules(name, subjects, cwd)
     return { verdict: guarded ? 'ask' : verdict }
   } catch (error) {
     // Nobody knows what the file was to forbid, so everything needs consent until it is mended.
-    const verdict = mode === 'plan-readonly' ? decide(mode, [], name, subject) : 'ask'
+    const verdict = mode === 'plan-readonly' ? decide(mode, [], name, subjects) : 'ask'
     return { verdict: verdict === 'allow' ? 'ask' : verdict, reason: String(error) }
   }
 }
@@ -42,7 +51,7 @@ async function check(call: ToolRequest, context: AgentContext): Promise<string |
   if (verdict === 'allow') return undefined
   if (verdict === 'deny') return DENIED
   if (!context.ui) return NOBODY
-  const { title, message } = promptText(call.name, subjectOf(call.input, context.cwd))
+  const { title, message } = promptText(call.name, subjectsOf(call.input, context.cwd))
   const body = reason ? `${message}\n\n${reason}` : message
   return (await context.ui.confirm(title, body)) ? undefined : REFUSED
 }

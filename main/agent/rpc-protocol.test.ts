@@ -244,3 +244,26 @@ test.each([
   const { heard } = await answer([lines(all)])
   expect(heard).toEqual([bad(all[1]!)])
 })
+
+test("a prompt's result is late once its run or its reply has told how it went", async () => {
+  const result = (text: string) => ({ send: { type: 'prompt_result', text } })
+  const run = [{ send: { type: 'agent_start' } }, { send: { type: 'agent_end' } }]
+  const { manager, start, heard } = agent({
+    on: {
+      prompt: [{ reply: {} }],
+      steer: [...run, { reply: {} }],
+      abort: [result('ran'), result('refused'), { reply: {} }],
+    },
+  })
+  await start()
+  const say = (type: string) => manager.sendCommand({ type, message: '' })
+  await say('prompt')
+  await say('steer')
+  await say('prompt')
+  await say('abort')
+  const told = heard.filter((event) => (event as AgentEvent).type === 'prompt_result')
+  expect(told).toEqual([
+    { type: 'prompt_result', text: 'ran', isLate: true },
+    { type: 'prompt_result', text: 'refused' },
+  ])
+})

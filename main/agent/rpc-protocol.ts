@@ -4,6 +4,7 @@ import type { AgentEvent, AgentRpcResponse, StreamingTextSnapshot } from '../../
 import { isRecord } from '../../shared/values'
 import { awakeTimeout } from '../base/awake-timeout'
 import { isRpcChunkFrame, RpcFrameDecoder } from './frame-decoder'
+import { PromptResults } from './prompt-results'
 import { StreamingTextTracker } from './streaming-text'
 
 const JSONL_NEWLINE = '\n'
@@ -49,6 +50,7 @@ export const encodeFrame = (frame: object) => `${JSON.stringify(frame)}${JSONL_N
 export class RpcProtocol {
   private readonly pendingResponses = new Map<string, WaitingCommand>()
   private readonly streamingText = new StreamingTextTracker()
+  private readonly promptResults = new PromptResults()
   private rpcFrameDecoder = new RpcFrameDecoder()
   private nextRequestId = 1
 
@@ -68,8 +70,12 @@ export class RpcProtocol {
       const stopWaiting = awakeTimeout(() => {
         this.take(id)?.reject(new RpcTimeoutError(command.type, RESPONSE_TIMEOUT_MS))
       }, RESPONSE_TIMEOUT_MS)
+      const noteReply = command.type === 'prompt' ? this.promptResults.noteSent() : undefined
       this.pendingResponses.set(id, {
-        resolve: (response) => resolve(response as AgentRpcResponse<Data>),
+        resolve: (response) => {
+          noteReply?.(response)
+          resolve(response as AgentRpcResponse<Data>)
+        },
         reject,
         stopWaiting,
       })
@@ -105,6 +111,7 @@ export class RpcProtocol {
   }
 
   rejectAllPending(reason: string): void {
+    this.promptResults.reset()
     for (const id of [...this.pendingResponses.keys()]) this.take(id)?.reject(new Error(reason))
   }
 
@@ -141,7 +148,7 @@ export class RpcProtocol {
       }
     }
     this.streamingText.observe(frame)
-    this.host.onEvent(frame)
+    this.host.onEvent(this.promptResults.observe(frame))
   }
 
   private handleReady(frame: AgentEvent): void {

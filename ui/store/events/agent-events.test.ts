@@ -264,3 +264,30 @@ test("a late outcome of a prompt doesn't end the turn it started", async () => {
   emit(START, { type: 'prompt_result', status: 'error', error: { message: 'late' } })
   expect(get().isStreaming).toBe(true)
 })
+
+test('an automatic retry that works out lets the queue go on, save after a stop', async () => {
+  const { emit, get, bridge, settle } = await openStore({ 'vell:abort': () => reply({}) })
+  const failed = [START, end(assistant('', { stopReason: 'error', errorMessage: 'busy' })), END]
+  const retried = [
+    { type: 'auto_retry_start', attempt: 1, maxAttempts: 3 },
+    START,
+    end(assistant('done')),
+    { type: 'auto_retry_end', success: true },
+  ]
+  get().queuePrompt('w1', 'next', [])
+  emit(...failed)
+  expect(get().heldSendQueues).toEqual(['w1'])
+  emit(...retried)
+  await get().abort()
+  emit(END)
+  emit(...failed, ...retried, END)
+  await settle()
+  expect(bridge.callsTo('vell:prompt')).toEqual([])
+
+  await get().sendPrompt('typed')
+  emit(...failed)
+  get().queuePrompt('w1', 'last', [])
+  emit(...retried, END)
+  await settle()
+  expect(bridge.callsTo('vell:prompt').map(([text]) => text)).toEqual(['typed', 'next'])
+})

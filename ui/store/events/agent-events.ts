@@ -27,7 +27,7 @@ import { noteTurnFailure, turnFailed } from '../chat/turn-outcome'
 import { latestPromptAwaitsRun, noteAgentRun } from '../prompts/agent-runs'
 import { endTurnWithoutAgent } from '../prompts/deliver'
 import { consumeLocalEcho } from '../prompts/local-echoes'
-import { settleSendQueue } from '../prompts/queued'
+import { resumeSendQueue, settleSendQueue } from '../prompts/queued'
 import { enqueueAttachBackfill } from '../sessions/history'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../shown/list'
 import { isBetweenSessions, whileShown } from '../shown/navigation'
@@ -241,7 +241,10 @@ const HANDLERS = new Map<string, Handler>(
     },
 
     auto_retry_end: (set, get, { success }) => {
-      if (!success) {
+      if (success) {
+        noteTurnFailure(false)
+        resumeSendQueue(set, get)
+      } else {
         set({ isStreaming: false })
         void get().refreshSessionStats()
       }
@@ -262,7 +265,7 @@ const HANDLERS = new Map<string, Handler>(
     },
 
     prompt_result: (set, get, event) => {
-      if (latestPromptAwaitsRun())
+      if (event.isLate !== true && latestPromptAwaitsRun())
         endTurnWithoutAgent(set, get, promptResultRefusal(event as PromptResult)?.reason)
     },
 

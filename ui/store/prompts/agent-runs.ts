@@ -7,11 +7,25 @@ export function noteAgentRun(): void {
   started++
 }
 
-/** The answer tells whether an agent run has started since. */
-export function notePromptSent(): () => boolean {
-  const runsAtSend = started
-  latestPrompt = { generation: sessionLoadGeneration(), runsAtSend, isAccepted: false }
-  return () => started !== runsAtSend
+/** What has become of a prompt since it was sent. */
+export interface PromptFate {
+  /** An agent run has started. */
+  hasRun: () => boolean
+  /** Its turn is over, and what the agent still says about it concerns no later one. */
+  isSettled: () => boolean
+}
+
+export function notePromptSent(): PromptFate {
+  const prompt = {
+    generation: sessionLoadGeneration(),
+    runsAtSend: started,
+    isAccepted: false,
+  }
+  latestPrompt = prompt
+  return {
+    hasRun: () => started !== prompt.runsAtSend,
+    isSettled: () => latestPrompt !== prompt,
+  }
 }
 
 /** The last prompt went to the shown session, and no agent run has followed. */

@@ -123,23 +123,26 @@ async function startTurn(
   const text = isPlanning ? buildPlanningPrompt(prompt.message) : prompt.message
   const images = prompt.options?.images
   recordLocalEcho(text)
-  const hasAgentRun = notePromptSent()
+  const fate = notePromptSent()
   try {
     const reply = await window.vellDesktop.commands.prompt(text, images && { images })
     const refusal = promptRefusal(reply)
     if (refusal) consumeLocalEcho(text)
     if (!isTarget()) {
       if (refusal) get().returnToComposer(workspaceId, draftOfPrompt(prompt))
+    } else if (fate.isSettled()) {
+      return true
     } else if (refusal) {
       endTurnWithoutAgent(set, get, refusal.reason)
     } else if (promptRanWithoutAgent(reply)) {
       endTurnWithoutAgent(set, get)
-    } else if (!hasAgentRun()) {
+    } else if (!fate.hasRun()) {
       notePromptAccepted()
       if (reportsPromptOutcome(vellEngine)) return true
       // The prompt has arrived; an agent that ends meanwhile is told of elsewhere.
       const state = await window.vellDesktop.session.getState().catch(() => null)
-      if (isTarget() && !hasAgentRun() && reportsNoAgentRun(state)) endTurnWithoutAgent(set, get)
+      const isOpen = isTarget() && !fate.isSettled() && !fate.hasRun()
+      if (isOpen && reportsNoAgentRun(state)) endTurnWithoutAgent(set, get)
     }
   } catch (error) {
     consumeLocalEcho(text)

@@ -87,8 +87,12 @@ export function withoutHeld(held: string[], workspaceId: string): string[] {
   return held.includes(workspaceId) ? held.filter((id) => id !== workspaceId) : held
 }
 
+/** Whose queue a failed turn holds, and no one else. */
+let heldForFailure: { workspaceId: string; runtimeId: string | null } | null = null
+
 export function holdSendQueue(set: SetStore, get: GetStore): void {
   const workspaceId = shownWorkspaceId(get())
+  heldForFailure = null
   set(({ sendQueues, heldSendQueues }) => ({
     sendQueues: withoutAwaiting(sendQueues, workspaceId),
     heldSendQueues: withHeld(heldSendQueues, workspaceId),
@@ -104,18 +108,33 @@ export function withoutAwaiting(queues: SendQueues, workspaceId: string): SendQu
 
 export function releaseSendQueue(set: SetStore, get: GetStore): void {
   const workspaceId = shownWorkspaceId(get())
+  heldForFailure = null
   set(({ heldSendQueues }) => ({ heldSendQueues: withoutHeld(heldSendQueues, workspaceId) }))
 }
 
 /** At the end of a turn: the next prompt goes out, unless something went wrong. */
 export function settleSendQueue(set: SetStore, get: GetStore, failed: boolean): void {
-  if (failed) {
-    holdSendQueue(set, get)
-    return
-  }
   const state = get()
   const workspaceId = shownWorkspaceId(state)
+  if (failed) {
+    const isHeld = state.heldSendQueues.includes(workspaceId)
+    const isOurs = !isHeld || heldForFailure?.workspaceId === workspaceId
+    holdSendQueue(set, get)
+    if (isOurs) heldForFailure = { workspaceId, runtimeId: state.activeSessionRuntimeId }
+    return
+  }
   if (state.heldSendQueues.includes(workspaceId)) return
   const next = state.sendQueues[workspaceId]?.find((prompt) => isForShownSession(state, prompt))
   if (next) void get().sendQueuedPromptNow(workspaceId, next.id)
+}
+
+/** The agent has mended a failed turn by itself: its queue goes on, unless the user has stopped it. */
+export function resumeSendQueue(set: SetStore, get: GetStore): void {
+  const state = get()
+  const isOurs =
+    heldForFailure?.workspaceId === shownWorkspaceId(state) &&
+    heldForFailure.runtimeId === state.activeSessionRuntimeId
+  if (!isOurs) return
+  releaseSendQueue(set, get)
+  if (!state.isStreaming) settleSendQueue(set, get, false)
 }

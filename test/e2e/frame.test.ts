@@ -40,6 +40,21 @@ test('an agent’s question can be put aside and answered later, by keyboard alo
   const answer = dialog.getByRole('textbox', { name: 'Name a file' })
   await answer.waitFor()
   await keyboard.type('half ')
+  // Text is selected by a drag that often ends beside the dialog.
+  const { x, y } = (await answer.boundingBox())!
+  const inside = { x: x + 9, y: y + 9 }
+  const beside = { x: 5, y: 5 }
+  for (const [from, to] of [
+    [inside, beside],
+    [beside, inside],
+  ] as const) {
+    await page.mouse.move(from.x, from.y)
+    await page.mouse.down()
+    await page.mouse.move(to.x, to.y)
+    await page.mouse.up()
+  }
+  expect(await answer.isVisible()).toBe(true)
+  await answer.press('End')
   await keyboard.press('Escape')
   await answer.waitFor({ state: 'hidden' })
   await keyboard.type('meanwhile')

@@ -1,29 +1,42 @@
 import './dialog.css'
 import { EyeOff, X } from 'lucide-react'
-import { type ReactNode, useEffect, useId, useRef } from 'react'
+import { type ReactNode, type SyntheticEvent, useEffect, useId, useRef } from 'react'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { IconButton } from './icon-button'
 import { keepTabInside, topLayer, useModalFocus } from './modal-focus'
 
-/** Covers the window. Hidden, it keeps all that was typed into it. */
+/**
+ * Covers the window. Hidden, it keeps all that was typed into it. Only a press that begins and ends
+ * beside the dialog counts as one on the backdrop: text is often selected beyond the dialog's edge.
+ */
 export function DialogOverlay({
   children,
   hidden = false,
+  atTop = false,
   onBackdrop,
 }: {
   children: ReactNode
   hidden?: boolean
+  atTop?: boolean
   onBackdrop: () => void
 }) {
+  const beganHere = useRef(false)
+  const isBackdrop = ({ target, currentTarget }: SyntheticEvent) => target === currentTarget
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the dialogs have keys of their own
     // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer
     <div
-      className="dialog-overlay"
+      className={`dialog-overlay${atTop ? ' dialog-at-top' : ''}`}
       hidden={hidden}
-      onClick={({ target, currentTarget }) => {
-        if (target === currentTarget) onBackdrop()
+      onPointerDown={(event) => {
+        beganHere.current = isBackdrop(event)
+      }}
+      onPointerUp={(event) => {
+        beganHere.current &&= isBackdrop(event)
+      }}
+      onClick={(event) => {
+        if (beganHere.current && isBackdrop(event)) onBackdrop()
       }}
     >
       {children}

@@ -1,6 +1,7 @@
 import './search-dialog.css'
 import { Search } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
+import { DialogOverlay } from '../controls/dialog'
 import { keepTabInside, useModalFocus } from '../controls/modal-focus'
 
 /** A field over any view and what it finds; the focus stays in the field. */
@@ -36,14 +37,7 @@ export function SearchDialog({
   }, [activeId])
 
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does the same
-    // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer
-    <div
-      className="palette-overlay"
-      onClick={({ target, currentTarget }) => {
-        if (target === currentTarget) onClose()
-      }}
-    >
+    <DialogOverlay atTop onBackdrop={onClose}>
       <div
         ref={panel}
         className="palette"
@@ -78,6 +72,6 @@ export function SearchDialog({
         </div>
         <footer className="muted">{hint}</footer>
       </div>
-    </div>
+    </DialogOverlay>
   )
 }

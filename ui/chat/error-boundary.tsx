@@ -4,25 +4,29 @@ import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { useTranslation } from '../i18n'
 
 interface Props {
-  fallback?: ReactNode
+  fallback?: ReactNode | ((error: unknown, retry: () => void) => ReactNode)
   children: ReactNode
 }
 
 /** Keeps a part that can't be drawn from taking the page with it. */
-export class ErrorBoundary extends Component<Props, { hasFailed: boolean }> {
-  override state = { hasFailed: false }
+export class ErrorBoundary extends Component<Props, { failure?: { error: unknown } }> {
+  override state: { failure?: { error: unknown } } = {}
 
-  static getDerivedStateFromError() {
-    return { hasFailed: true }
+  static getDerivedStateFromError(error: unknown) {
+    return { failure: { error } }
   }
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
     console.error('[ErrorBoundary]', error, componentStack)
   }
 
+  private retry = () => this.setState({ failure: undefined })
+
   override render() {
     const { fallback = <FailureNotice />, children } = this.props
-    return this.state.hasFailed ? fallback : children
+    const { failure } = this.state
+    if (!failure) return children
+    return typeof fallback === 'function' ? fallback(failure.error, this.retry) : fallback
   }
 }
 

@@ -1,8 +1,5 @@
 import type { ComponentType } from 'react'
-import { NotePicker } from '../notes/note-picker'
-import { CommandPalette } from '../palette/command-palette'
-import { AppConfirmDialog } from './app-confirm-dialog'
-import { ExtensionUiDialog } from './extension-dialogs'
+import { lazily } from './lazily'
 
 export type PageDialog =
   | 'extension-ui'
@@ -14,11 +11,14 @@ export type PageDialog =
 
 /**
  * Mounted on every view; each draws itself when the store asks for it. Where several are open, the
- * later one lies on top, so keep them in the order of the names above.
+ * later one lies on top, so keep them in the order of the names above. Their code loads right after
+ * the first view's, so what only some of them need loads on its own.
  */
 export const PAGE_DIALOGS: { [Name in PageDialog]?: ComponentType } = {
-  'extension-ui': ExtensionUiDialog,
-  confirm: AppConfirmDialog,
-  'note-picker': NotePicker,
-  'command-palette': CommandPalette,
+  'extension-ui': lazily(async () => (await import('./extension-dialogs')).ExtensionUiDialog),
+  confirm: lazily(async () => (await import('./app-confirm-dialog')).AppConfirmDialog),
+  'note-picker': lazily(async () => (await import('../notes/note-picker')).NotePicker),
+  'command-palette': lazily(
+    async () => (await import('../palette/command-palette')).CommandPalette,
+  ),
 }

@@ -1,8 +1,5 @@
 import type { ComponentType } from 'react'
-import { ChatProjectPicker } from '../composer/project-picker/project-picker'
-import { FilePreview } from '../files/preview/file-preview'
-import { ImageViewer } from '../files/preview/image-viewer'
-import { SessionHistoryPanel } from '../sessions/session-history-panel'
+import { lazily } from './lazily'
 import type { PanePlacement } from './pane-layout'
 
 interface Closable {
@@ -28,8 +25,12 @@ interface ChatPanes {
 
 /** Whoever builds one of these enters it here; until then nothing of it is shown. */
 export const CHAT_PANES: { [Name in keyof ChatPanes]?: ComponentType<ChatPanes[Name]> } = {
-  history: SessionHistoryPanel,
-  filePreview: FilePreview,
-  imagePreview: ImageViewer,
-  projectPicker: ChatProjectPicker,
+  history: lazily(
+    async () => (await import('../sessions/session-history-panel')).SessionHistoryPanel,
+  ),
+  filePreview: lazily(async () => (await import('../files/preview/file-preview')).FilePreview),
+  imagePreview: lazily(async () => (await import('../files/preview/image-viewer')).ImageViewer),
+  projectPicker: lazily(
+    async () => (await import('../composer/project-picker/project-picker')).ChatProjectPicker,
+  ),
 }

@@ -1,16 +1,12 @@
 import type { ComponentType } from 'react'
-import { HomeScreen } from '../home/home-screen'
-import { NotesPanel } from '../notes/notes-panel'
-import { SessionPanel } from '../sessions/session-panel'
 import type { View } from '../store/views/views'
-import { Timeline } from '../timeline/timeline'
-import { ChatPanel } from './chat-panel'
+import { lazily } from './lazily'
 
 /** The panel of each view. Ways into a view are offered once its panel is here. */
 export const VIEWS: Partial<Record<View, ComponentType>> = {
-  home: HomeScreen,
-  chat: ChatPanel,
-  sessions: SessionPanel,
-  timeline: Timeline,
-  notes: NotesPanel,
+  home: lazily(async () => (await import('../home/home-screen')).HomeScreen),
+  chat: lazily(async () => (await import('./chat-panel')).ChatPanel),
+  sessions: lazily(async () => (await import('../sessions/session-panel')).SessionPanel),
+  timeline: lazily(async () => (await import('../timeline/timeline')).Timeline),
+  notes: lazily(async () => (await import('../notes/notes-panel')).NotesPanel),
 }

@@ -5,9 +5,10 @@ import { isRecord } from '../../shared/values'
 import { isString } from '../base/arguments'
 
 const THEME_SCHEMA_V1 = 'vell-theme/v1'
+export const MAX_THEME_FILE_BYTES = 256 * 1024
 const MAX_THEME_NAME_LENGTH = 64
-const MAX_THEME_AUTHOR_LENGTH = 64
-const MAX_THEME_DESCRIPTION_LENGTH = 280
+export const MAX_THEME_AUTHOR_LENGTH = 64
+export const MAX_THEME_DESCRIPTION_LENGTH = 280
 
 const HEX_COLOR = /^#(?:[\da-f]{3}|[\da-f]{4}|[\da-f]{6}|[\da-f]{8})$/i
 const RGB_COLOR = /^rgba?\( *\d{1,3} *, *\d{1,3} *, *\d{1,3} *(?:, *(?:0?\.\d+|0|1(?:\.0+)?) *)?\)$/
@@ -99,3 +100,5 @@ export function validateThemeFile(data: unknown, translate: Translate = t): Them
     }),
   }
 }
+
+export const formatTheme = (file: ThemeFile): string => JSON.stringify(file, null, 2)

@@ -8,11 +8,12 @@ import { getGuiDataPath } from '../base/data-dir'
 import { validateThemeFile } from './theme-file'
 
 const THEMES_DIR_NAME = 'themes'
-const THEME_FILE_EXT = '.json'
+export const THEME_FILE_EXT = '.json'
 
 export const themesDir = (): string => getGuiDataPath(THEMES_DIR_NAME)
 
-const isBuiltinId = (id: string) => BUILTIN_THEME_IDS.some((builtin) => builtin === id)
+export const isBuiltinId = (id: string): boolean =>
+  BUILTIN_THEME_IDS.some((builtin) => builtin === id)
 
 async function readTheme(folder: string, fileName: string): Promise<ThemeEntry> {
   const id = basename(fileName, THEME_FILE_EXT)

@@ -1,5 +1,5 @@
 import './command-results.css'
-import type { MouseEvent } from 'react'
+import { isPointerMovement } from '../controls/pointer-movement'
 import { useTranslation } from '../i18n'
 import {
   type CommandGroup,
@@ -15,10 +15,6 @@ const SOURCE_BADGE: Record<string, string> = {
   builtin: 'success',
   extension: 'warning',
 }
-
-/** A list that scrolls under a resting pointer must not take the highlight from the keys. */
-export const isPointerMovement = ({ movementX, movementY }: MouseEvent): boolean =>
-  movementX !== 0 || movementY !== 0
 
 /** Commands under their group's heading, as options of the caller's list box. */
 export function CommandResults({

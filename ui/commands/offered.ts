@@ -1,14 +1,27 @@
-import type { PageDialog } from '../frame/page-dialogs'
-import type { CHAT_PANES } from '../frame/panes'
-import type { View } from '../store/views/views'
+import type { ChatSidePanel, View } from '../store/views/views'
+
+/** What can be placed around the conversation. Side panels go by the names that the store has. */
+export type Pane =
+  | ChatSidePanel
+  | 'filePreview'
+  | 'imagePreview'
+  | 'review'
+  | 'terminal'
+  | 'fileSearch'
+  | 'council'
+  | 'projectPicker'
+
+/** Where several are open, the later one lies on top. */
+export type PageDialog =
+  | 'extension-ui'
+  | 'linked-task-dialog'
+  | 'confirm'
+  | 'note-picker'
+  | 'task-launcher'
+  | 'command-palette'
 
 export type Place =
-  | View
-  | PageDialog
-  | `pane:${keyof typeof CHAT_PANES}`
-  | 'model-picker'
-  | 'dictation'
-  | 'workflow-runs'
+  View | PageDialog | `pane:${Pane}` | 'model-picker' | 'dictation' | 'workflow-runs'
 
 const offered = new Set<Place>()
 

@@ -1,6 +1,5 @@
+import type { DotTone } from '../store/labels'
 import './status-dot.css'
-
-export type DotTone = 'neutral' | 'accent' | 'success' | 'warning' | 'error'
 
 /** With a label it speaks for itself; without one, the text beside it does. */
 export function StatusDot({

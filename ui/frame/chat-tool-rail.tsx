@@ -14,7 +14,7 @@ import { isOffered, type Place } from '../commands/offered'
 import { useTitleWithShortcut } from '../commands/shortcut-title'
 import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
-import { countRunningSubagentTasks } from '../model/tasks'
+import { countRunningSubagentTasks } from '../model/tasks/tasks'
 import { useAppStore } from '../store'
 import type { ChatSidePanel } from '../store/views/views'
 

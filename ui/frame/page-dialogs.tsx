@@ -1,18 +1,11 @@
 import type { ComponentType } from 'react'
+import type { PageDialog } from '../commands/offered'
 import { lazily } from './lazily'
 
-export type PageDialog =
-  | 'extension-ui'
-  | 'linked-task-dialog'
-  | 'confirm'
-  | 'note-picker'
-  | 'task-launcher'
-  | 'command-palette'
-
 /**
- * Mounted on every view; each draws itself when the store asks for it. Where several are open, the
- * later one lies on top, so keep them in the order of the names above. Their code loads right after
- * the first view's, so what only some of them need loads on its own.
+ * Mounted on every view; each draws itself when the store asks for it. Keep them in the order of
+ * their names, which says what lies on top. Their code loads right after the first view's, so what
+ * only some of them need loads on its own.
  */
 export const PAGE_DIALOGS: { [Name in PageDialog]?: ComponentType } = {
   'extension-ui': lazily(async () => (await import('./extension-dialogs')).ExtensionUiDialog),

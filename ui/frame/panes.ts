@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import type { Pane } from '../commands/offered'
 import { lazily } from './lazily'
 import type { PanePlacement } from './pane-layout'
 
@@ -6,9 +7,8 @@ interface Closable {
   onClose: () => void
 }
 
-/** What other areas place around the conversation, with what each is given. */
+/** What each is given. */
 interface ChatPanes {
-  /** Side panels, named as the store names them. */
   files: object
   diff: Closable
   tasks: Closable
@@ -24,7 +24,7 @@ interface ChatPanes {
 }
 
 /** Whoever builds one of these enters it here; until then nothing of it is shown. */
-export const CHAT_PANES: { [Name in keyof ChatPanes]?: ComponentType<ChatPanes[Name]> } = {
+export const CHAT_PANES: { [Name in Pane]?: ComponentType<ChatPanes[Name]> } = {
   history: lazily(
     async () => (await import('../sessions/session-history-panel')).SessionHistoryPanel,
   ),

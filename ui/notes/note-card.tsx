@@ -2,7 +2,7 @@ import { Pencil, Tag, Trash2 } from 'lucide-react'
 import type { Note } from '../../shared/types/sessions'
 import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
-import { GLOBAL_SCOPE } from '../model/find-notes'
+import { GLOBAL_SCOPE } from '../model/notes/find-notes'
 
 interface NoteActions {
   onInsert: () => void

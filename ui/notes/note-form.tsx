@@ -2,7 +2,7 @@ import { useEffect, useId, useRef, useState } from 'react'
 import type { NoteInput } from '../../shared/types/sessions'
 import { formatIpcError } from '../failures'
 import { useTranslation } from '../i18n'
-import { GLOBAL_SCOPE, parseTags } from '../model/find-notes'
+import { GLOBAL_SCOPE, parseTags } from '../model/notes/find-notes'
 import type { NoteDraft } from '../store/views/notes'
 
 /** Where a new note is written, or one is changed. */

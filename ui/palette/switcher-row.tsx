@@ -1,6 +1,6 @@
 import { Check, File, Layers, MessageSquare } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { isPointerMovement } from '../commands/command-results'
+import { isPointerMovement } from '../controls/pointer-movement'
 import { getSessionTitle } from '../sessions/labels'
 import type { SwitcherItem } from './switcher'
 

@@ -1,7 +1,7 @@
 import type { FileSearchResult } from '../../shared/types/files'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import type { Workspace } from '../../shared/types/workspace'
-import { matchesTokens } from '../models/search-text'
+import { matchesTokens } from '../model/agent-models/search-text'
 
 export type SwitcherItem =
   | { kind: 'workspace'; workspace: Workspace }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { buildPlanningPrompt } from '../../shared/planning-prompt'
-import { forkPointForUserMessage } from '../model/fork-points'
-import { buildLineageTree } from '../model/lineage'
-import type { ChatMessage } from '../model/types'
+import type { ChatMessage } from '../model/messages/types'
+import { forkPointForUserMessage } from '../model/sessions/fork-points'
+import { buildLineageTree } from '../model/sessions/lineage'
 
 test('fork points are matched from the end, by the words of the user', () => {
   const messages = ['first', 'second', 'third'].map(

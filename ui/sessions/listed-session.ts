@@ -2,7 +2,7 @@ import { pathsEqual } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { isOffered } from '../commands/offered'
-import { resolveRunSessionId } from '../model/session-id'
+import { resolveRunSessionId } from '../model/sessions/session-id'
 import { useAppStore } from '../store'
 
 /** The open tab of a listed session, if it has one. */

@@ -13,7 +13,7 @@ import { IconButton } from '../controls/icon-button'
 import { NowContext } from '../controls/relative-time-label'
 import { formatIpcError } from '../failures'
 import { useTranslation } from '../i18n'
-import { parseAgentMessage } from '../model/agent-message'
+import { parseAgentMessage } from '../model/messages/agent-message'
 import { useHistoryPage } from './use-history-page'
 
 /** All that was ever said in the shown session, of which the chat holds only the end. */

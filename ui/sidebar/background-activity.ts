@@ -3,8 +3,8 @@ import type {
   WorkspaceActivity,
   WorkspaceActivityMap,
 } from '../../shared/types/workspace'
-import type { DotTone } from '../controls/status-dot'
 import { t } from '../i18n'
+import type { DotTone } from '../store/labels'
 
 export interface ActivityIndicator {
   tone: DotTone

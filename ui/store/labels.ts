@@ -1,8 +1,9 @@
 import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent-engine'
 import type { AgentInstallInfo, VellResolutionSource, VellStatus } from '../../shared/types/agent'
-import type { DotTone } from '../controls/status-dot'
 import type { Translate } from '../i18n'
 import type { AppStore } from './store'
+
+export type DotTone = 'neutral' | 'accent' | 'success' | 'warning' | 'error'
 
 type ProcessStatus = VellStatus['status']
 

@@ -1,6 +1,6 @@
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { inBackground } from '../failures'
-import { subscribeAppliedTheme, syncWindowBackground } from '../themes/apply-theme'
+import { subscribeAppliedTheme, syncWindowBackground } from '../model/themes/apply-theme'
 import { useAppStore } from './index'
 
 /** Fills the page at its start; whatever fails along the way is loaded anew when it is needed. */

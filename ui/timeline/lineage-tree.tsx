@@ -1,6 +1,6 @@
 import { GitBranch } from 'lucide-react'
 import { Fragment } from 'react'
-import type { SessionLineageNode } from '../model/lineage'
+import type { SessionLineageNode } from '../model/sessions/lineage'
 import { getSessionTitle } from '../sessions/labels'
 
 /**

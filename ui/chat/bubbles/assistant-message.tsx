@@ -1,6 +1,6 @@
 import { Bot, Check, Copy, Download } from 'lucide-react'
 import { useTranslation } from '../../i18n'
-import type { ChatMessage } from '../../model/types'
+import type { ChatMessage } from '../../model/messages/types'
 import { MarkdownRenderer } from '../markdown/markdown-renderer'
 import { ToolCallBadge } from '../tools/tool-call-badge'
 import { toolCallIconFor } from '../tools/tool-icon'

@@ -1,4 +1,4 @@
-import type { ChatMessage } from '../../model/types'
+import type { ChatMessage } from '../../model/messages/types'
 
 type Exported = Pick<ChatMessage, 'role' | 'timestamp'>
 

@@ -1,5 +1,5 @@
 import { RelativeTime } from '../../controls/relative-time-label'
-import { modelDisplayName } from '../../models/model-names'
+import { modelDisplayName } from '../../model/agent-models/model-names'
 import { useCustomModels } from './bubble-settings'
 
 export function ModelHeader({

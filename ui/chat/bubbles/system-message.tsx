@@ -1,7 +1,7 @@
 import { Square } from 'lucide-react'
 import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
-import type { ChatMessage } from '../../model/types'
+import type { ChatMessage } from '../../model/messages/types'
 import { useAppStore } from '../../store'
 
 export function SystemMessage({ message }: { message: ChatMessage }) {

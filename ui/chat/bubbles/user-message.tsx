@@ -2,7 +2,7 @@ import { Copy, Download, FileText, GitBranch, ImageOff, Pencil, RotateCcw } from
 import { memo, useMemo } from 'react'
 import { splitAttachedFiles } from '../../../shared/attached-files'
 import { useTranslation } from '../../i18n'
-import type { ChatImageAttachment, ChatMessage } from '../../model/types'
+import type { ChatImageAttachment, ChatMessage } from '../../model/messages/types'
 import { ActionButton } from './action-button'
 import { EditBox } from './edit-box'
 

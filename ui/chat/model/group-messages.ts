@@ -1,5 +1,5 @@
 import type { Translate } from '../../../shared/i18n'
-import type { ChatMessage } from '../../model/types'
+import type { ChatMessage } from '../../model/messages/types'
 import { derived } from './derived'
 import type { PreparedMessage } from './prepare-messages'
 import { type ToolKind, toolKind, toolTarget } from './tool-vocabulary'

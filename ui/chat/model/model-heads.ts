@@ -1,4 +1,4 @@
-import type { ChatMessage } from '../../model/types'
+import type { ChatMessage } from '../../model/messages/types'
 import type { ChatRenderItem } from './group-messages'
 
 type Named = Pick<ChatMessage, 'provider' | 'model'>

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/values'
-import type { ChatMessage, ChatToolCall } from '../../model/types'
+import type { ChatMessage, ChatToolCall } from '../../model/messages/types'
 import { derived } from './derived'
 import { parseJson, shorten } from './tool-vocabulary'
 

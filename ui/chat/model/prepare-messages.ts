@@ -1,4 +1,4 @@
-import type { ChatMessage, ChatToolCall } from '../../model/types'
+import type { ChatMessage, ChatToolCall } from '../../model/messages/types'
 import { derived } from './derived'
 import { withoutNextStepsCalls } from './next-steps'
 import { resultFoldsIntoBadge, toolCallFile } from './tool-vocabulary'

@@ -1,4 +1,4 @@
-import type { ChatMessage, ChatToolCall } from '../../model/types'
+import type { ChatMessage, ChatToolCall } from '../../model/messages/types'
 
 let ids = 0
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ChatMessage } from '../../model/types'
+import type { ChatMessage } from '../../model/messages/types'
 import { findLandmark, landmarkOf } from './landmark'
 
 const message = (id: string, timestamp: number, more: Partial<ChatMessage> = {}): ChatMessage => ({

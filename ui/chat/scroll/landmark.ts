@@ -1,4 +1,4 @@
-import type { ChatMessage } from '../../model/types'
+import type { ChatMessage } from '../../model/messages/types'
 
 /** Enough of a message to know it again: a history that is loaded anew gives it a new id. */
 export interface Landmark {

@@ -1,5 +1,5 @@
-import { splitClaudeCliMarkers } from '../../model/claude-cli-markers'
-import type { ChatMessage } from '../../model/types'
+import { splitClaudeCliMarkers } from '../../model/messages/claude-cli-markers'
+import type { ChatMessage } from '../../model/messages/types'
 import { derived } from '../model/derived'
 import { prepareChatMessages } from '../model/prepare-messages'
 import { findLandmark, type Landmark, landmarkOf } from './landmark'

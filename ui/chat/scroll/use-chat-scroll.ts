@@ -1,5 +1,5 @@
 import { type RefCallback, useCallback, useLayoutEffect, useState } from 'react'
-import type { ChatMessage } from '../../model/types'
+import type { ChatMessage } from '../../model/messages/types'
 import { useFrameState } from '../../store/frame-state'
 import { settingOf } from '../../store/settings/setting'
 import { placeIn } from './reading-places'

@@ -1,4 +1,4 @@
-import type { ChatToolCall } from '../../model/types'
+import type { ChatToolCall } from '../../model/messages/types'
 import type { ToolCallStatus } from '../model/tool-vocabulary'
 
 export function toolCallStatus({

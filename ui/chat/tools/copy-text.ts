@@ -1,4 +1,4 @@
-import type { ChatMessage, ChatToolCall } from '../../model/types'
+import type { ChatMessage, ChatToolCall } from '../../model/messages/types'
 import { parseJson, toolCommand } from '../model/tool-vocabulary'
 
 function formatToolCallArgs(argumentsText: string): string {

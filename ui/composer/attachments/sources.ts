@@ -5,7 +5,7 @@ import {
 } from '../../../shared/attachments'
 import type { AttachmentContent } from '../../../shared/types/files'
 import { t } from '../../i18n'
-import type { AttachmentSource } from '../../model/read-batch'
+import type { AttachmentSource } from '../../model/prompts/read-batch'
 
 export const SUPPORTED_IMAGE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'webp']
 

@@ -10,16 +10,16 @@ import {
   useState,
 } from 'react'
 import type { AgentModelRef } from '../../../shared/types/agent'
-import { isPointerMovement } from '../../commands/command-results'
 import { focusBehindLayers } from '../../controls/modal-focus'
+import { isPointerMovement } from '../../controls/pointer-movement'
 import { useTranslation } from '../../i18n'
-import { type ModelRecency, sortModelsByRecency } from '../../models/model-recency'
-import { matchesTokens } from '../../models/search-text'
+import { type ModelRecency, sortModelsByRecency } from '../../model/agent-models/model-recency'
+import { matchesTokens } from '../../model/agent-models/search-text'
 import {
   FALLBACK_THINKING_LEVEL,
   stepThinkingLevel,
   thinkingLevels,
-} from '../../models/thinking-levels'
+} from '../../model/agent-models/thinking-levels'
 import { isImeComposing } from '../../shortcuts'
 import { useAppStore } from '../../store'
 import type { ReportedModel } from '../../store/shown/reported'

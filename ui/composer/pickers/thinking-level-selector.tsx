@@ -2,7 +2,7 @@ import './pickers.css'
 import { Check, ChevronDown, Zap } from 'lucide-react'
 import { usePopover } from '../../controls/use-popover'
 import { useTranslation } from '../../i18n'
-import { FALLBACK_THINKING_LEVEL, thinkingLevels } from '../../models/thinking-levels'
+import { FALLBACK_THINKING_LEVEL, thinkingLevels } from '../../model/agent-models/thinking-levels'
 import { useAppStore } from '../../store'
 
 /** How long the model thinks. An agent that doesn't run has nothing to set. */

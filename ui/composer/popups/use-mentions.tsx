@@ -1,7 +1,7 @@
 import { File } from 'lucide-react'
 import { type RefObject, useEffect, useMemo, useState } from 'react'
 import type { FileSearchResult } from '../../../shared/types/files'
-import { isPointerMovement } from '../../commands/command-results'
+import { isPointerMovement } from '../../controls/pointer-movement'
 import { rankFileResults } from '../../files/search-results'
 import { useTranslation } from '../../i18n'
 import { detectMention, type Mention, typeText } from '../text/edit-field'

@@ -1,8 +1,8 @@
 import { baseName } from '../../../shared/paths'
 import type { Workspace } from '../../../shared/types/workspace'
 import { t } from '../../i18n'
+import { workspaceOn } from '../../model/workspaces/workspace-on'
 import { useAppStore } from '../../store'
-import { workspaceOn } from '../../store/workspaces/workspaces'
 
 /** The name that the workspace on the home directory has in every language. */
 const HOME_WORKSPACE_NAME = 'Home'

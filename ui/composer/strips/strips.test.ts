@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SubagentTask } from '../../../shared/types/workflows'
-import { stripSubagentTasks } from '../../model/tasks'
+import { stripSubagentTasks } from '../../model/tasks/tasks'
 import { formatSubagentDuration, formatSubagentTokens, wholeSeconds } from '../../subagents/format'
 import { subagentStatusLines } from './subagent-status-lines'
 import { turnActivity } from './turn-activity'

@@ -1,4 +1,4 @@
-import { stripSubagentTasks, summarizeSubagentTasks } from '../../model/tasks'
+import { stripSubagentTasks, summarizeSubagentTasks } from '../../model/tasks/tasks'
 import './subagent-progress.css'
 import { Bot, ChevronDown, ChevronRight, LoaderCircle } from 'lucide-react'
 import { type MouseEvent, useEffect, useMemo, useState } from 'react'

@@ -1,4 +1,4 @@
-import { stripAnsi } from '../../model/agent-message'
+import { stripAnsi } from '../../model/messages/agent-message'
 
 const STATUS_KEYS = ['subagent-slash', 'subagent-slash-text', 'subagents-edit']
 

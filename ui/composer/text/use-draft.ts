@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
-import { EMPTY_COMPOSER_DRAFT } from '../../model/compose-prompt'
+import { EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
 import { useAppStore } from '../../store'
 import { composerWorkspaceId, joinDrafts } from '../../store/prompts/composer'
 import { isOnFirstLine, isOnLastLine, showText, typeText } from './edit-field'

@@ -1,5 +1,5 @@
 import type { SubagentStatus, SubagentTask } from '../../../shared/types/workflows'
-import { applyQorSubagentList } from '../../model/tasks'
+import { applyQorSubagentList } from '../../model/tasks/tasks'
 import { whileShown } from '../shown/navigation'
 import type { Slice } from '../store'
 

@@ -1,5 +1,5 @@
 import { generateId } from '../../ids'
-import type { ChatMessage } from '../../model/types'
+import type { ChatMessage } from '../../model/messages/types'
 import { forgetHistoryLoad } from '../shown/history-loads'
 import type { GetStore, Slice } from '../store'
 import { closeAllRunning } from './timeline'

@@ -1,11 +1,11 @@
 import { isRecord } from '../../../shared/values'
-import { extractTextContent } from '../../model/agent-message'
-import { settleRunningToolCall } from '../../model/running-tool-calls'
+import { extractTextContent } from '../../model/messages/agent-message'
+import { settleRunningToolCall } from '../../model/messages/running-tool-calls'
 import {
   applySubagentToolEvent,
   isSubagentTool,
   type SubagentToolEvent,
-} from '../../model/tool-tasks'
+} from '../../model/tasks/tool-tasks'
 import type { AppStore, SetStore } from '../store'
 import type { StreamingToolCall } from './messages'
 

@@ -4,7 +4,7 @@ import {
   replaceVellAsyncRuns,
   tasksFromVellAsyncWidget,
   VELL_ASYNC_WIDGET_KEY,
-} from '../../model/async-runs'
+} from '../../model/tasks/async-runs'
 import type { SetStore } from '../store'
 
 /** What an agent's extension asks of the interface. */

@@ -1,6 +1,6 @@
 import type { ComposerAttachment } from '../../../shared/types/files'
-import { EMPTY_COMPOSER_DRAFT } from '../../model/compose-prompt'
-import { type AttachmentSource, readAttachmentBatch } from '../../model/read-batch'
+import { EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
+import { type AttachmentSource, readAttachmentBatch } from '../../model/prompts/read-batch'
 import type { Slice } from '../store'
 import { composerWorkspaceId } from './composer'
 

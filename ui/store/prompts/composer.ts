@@ -1,5 +1,5 @@
 import type { ComposerAttachment } from '../../../shared/types/files'
-import { type ComposerDraft, EMPTY_COMPOSER_DRAFT } from '../../model/compose-prompt'
+import { type ComposerDraft, EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
 import type { AppStore, Slice } from '../store'
 
 export interface PendingInsert {

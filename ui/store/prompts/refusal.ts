@@ -1,6 +1,6 @@
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { t } from '../../i18n'
-import type { ChatMessage } from '../../model/types'
+import type { ChatMessage } from '../../model/messages/types'
 
 export function refusalText(reason: string): string {
   return t('store.messages.error', { detail: reason || t('store.messages.unknownError') })

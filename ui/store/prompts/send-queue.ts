@@ -1,6 +1,6 @@
 import type { ComposerAttachment } from '../../../shared/types/files'
 import { generateId } from '../../ids'
-import { composePrompt } from '../../model/compose-prompt'
+import { composePrompt } from '../../model/prompts/compose-prompt'
 import { shownSession } from '../shown/identity'
 import { isSessionChanging, requestedSession } from '../shown/navigation'
 import type { GetStore, SetStore, Slice } from '../store'

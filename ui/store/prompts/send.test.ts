@@ -3,7 +3,7 @@ import type { ComposerAttachment } from '../../../shared/types/files'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
 import type { FakeBridge } from '../../../test/fake-bridge'
-import { composePrompt } from '../../model/compose-prompt'
+import { composePrompt } from '../../model/prompts/compose-prompt'
 import { held, openStore, refusal, reply, runtime, sessionFile, WORKSPACE } from '../testing'
 
 const FILE: ComposerAttachment = {

@@ -1,7 +1,7 @@
 import { messageOf } from '../../../shared/values'
 import { expectSuccess } from '../../failures'
 import { t } from '../../i18n'
-import { draftOfPrompt, type SendPromptOptions } from '../../model/compose-prompt'
+import { draftOfPrompt, type SendPromptOptions } from '../../model/prompts/compose-prompt'
 import { addNotice } from '../chat/messages'
 import { whileShown } from '../shown/navigation'
 import type { GetStore, Slice } from '../store'

@@ -1,5 +1,5 @@
-import { draftOfPrompt } from '../../model/compose-prompt'
-import type { ChatMessage } from '../../model/types'
+import type { ChatMessage } from '../../model/messages/types'
+import { draftOfPrompt } from '../../model/prompts/compose-prompt'
 import { whileShown } from '../shown/navigation'
 import type { GetStore, SetStore } from '../store'
 import { shownWorkspaceId } from './composer'

@@ -6,7 +6,7 @@ import type {
 } from '../../../shared/types/extensions'
 import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
-import { mergeModelsConfig, validateModelsConfig } from '../../model/models-config'
+import { mergeModelsConfig, validateModelsConfig } from '../../model/agent-models/models-config'
 import { createStaleGuard } from '../stale-guard'
 import type { AppStore, Slice } from '../store'
 

@@ -1,6 +1,6 @@
 import { sessionPreview } from '../../../shared/session-preview'
 import type { SessionListEntry } from '../../../shared/types/sessions'
-import { sessionIdOfFile } from '../../model/session-id'
+import { sessionIdOfFile } from '../../model/sessions/session-id'
 import type { AppStore, GetStore, Slice } from '../store'
 
 const REFRESH_DELAY_MS = 250

@@ -1,5 +1,5 @@
 import type { Note, NoteInput } from '../../../shared/types/sessions'
-import { GLOBAL_SCOPE } from '../../model/find-notes'
+import { GLOBAL_SCOPE } from '../../model/notes/find-notes'
 import type { Slice } from '../store'
 
 /** A note as it is being written. */

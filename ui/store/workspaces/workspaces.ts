@@ -3,10 +3,11 @@ import type { LinkedTaskOptions } from '../../../shared/types/git'
 import type { Workspace } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
-import { EMPTY_COMPOSER_DRAFT } from '../../model/compose-prompt'
+import { EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
+import { workspaceOn } from '../../model/workspaces/workspace-on'
 import { addNotice } from '../chat/messages'
 import { withoutHeld, withoutWorkspaceQueue } from '../prompts/queued'
-import type { AppStore, Slice } from '../store'
+import type { Slice } from '../store'
 import { type ActivationOptions, adoptMainSideActivation, showWorkspace } from './activation'
 import {
   moveProjectTab,
@@ -231,8 +232,3 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
     maybeWarnWorkspacePermissionRules: () => warnAboutWorkspaceRules(get),
   }
 }
-
-export const workspaceOn = (
-  { workspaces }: Pick<AppStore, 'workspaces'>,
-  folder: string,
-): Workspace | undefined => workspaces.find(({ path }) => pathsEqual(path, folder))

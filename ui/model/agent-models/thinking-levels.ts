@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/values'
+import { isRecord } from '../../../shared/values'
 
 const OFF = 'off'
 const DEFAULT_LEVELS = [OFF, 'minimal', 'low', 'medium', 'high', 'xhigh', 'max']

@@ -1,4 +1,4 @@
-import type { SubagentTask } from '../../shared/types/workflows'
+import type { SubagentTask } from '../../../shared/types/workflows'
 
 /** Rows keep the order in which their ids first appeared. */
 export function upsertSubagentTask(tasks: SubagentTask[], task: SubagentTask): SubagentTask[] {

@@ -1,7 +1,7 @@
-import { userWords } from '../../shared/planning-prompt'
-import type { ForkPoint } from '../../shared/types/sessions'
-import { isRecord } from '../../shared/values'
-import type { ChatMessage } from './types'
+import { userWords } from '../../../shared/planning-prompt'
+import type { ForkPoint } from '../../../shared/types/sessions'
+import { isRecord } from '../../../shared/values'
+import type { ChatMessage } from '../messages/types'
 
 export function normalizeForkMessages(raw: unknown): ForkPoint[] {
   if (!Array.isArray(raw)) return []

@@ -1,7 +1,7 @@
-import { formatAttachedFile, peelAttachedFiles } from '../../shared/attached-files'
-import type { AgentImage } from '../../shared/types/agent'
-import type { ComposerAttachment } from '../../shared/types/files'
-import type { ChatImageAttachment } from './types'
+import { formatAttachedFile, peelAttachedFiles } from '../../../shared/attached-files'
+import type { AgentImage } from '../../../shared/types/agent'
+import type { ComposerAttachment } from '../../../shared/types/files'
+import type { ChatImageAttachment } from '../messages/types'
 
 /** What the composer holds: the text as typed and what is attached to it. */
 export interface ComposerDraft {

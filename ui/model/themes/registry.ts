@@ -1,6 +1,6 @@
-import { t } from '../../shared/i18n'
-import { BUILTIN_THEME_IDS, BUILTIN_THEMES } from '../../shared/themes/builtin-themes'
-import type { ThemeEntry, ThemeFile, ThemeKind } from '../../shared/types/themes'
+import { t } from '../../../shared/i18n'
+import { BUILTIN_THEME_IDS, BUILTIN_THEMES } from '../../../shared/themes/builtin-themes'
+import type { ThemeEntry, ThemeFile, ThemeKind } from '../../../shared/types/themes'
 
 export const SYSTEM_THEME_ID = 'system'
 const FALLBACK_THEME_ID = 'dark'

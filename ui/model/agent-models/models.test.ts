@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { ModelsConfig } from '../../shared/types/extensions'
-import { mergeModelsConfig, validateModelsConfig } from '../model/models-config'
+import type { ModelsConfig } from '../../../shared/types/extensions'
 import { modelDisplayName } from './model-names'
 import { sortModelsByRecency } from './model-recency'
+import { mergeModelsConfig, validateModelsConfig } from './models-config'
 import { stepThinkingLevel, thinkingLevels } from './thinking-levels'
 
 test.each([

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { SubagentTask } from '../../shared/types/workflows'
+import type { SubagentTask } from '../../../shared/types/workflows'
 import { replaceVellAsyncRuns, tasksFromVellAsyncWidget } from './async-runs'
 import { applyQorLifecycle, applyQorProgress, applyQorSubagentList } from './tasks'
 import { applySubagentToolEvent, type SubagentToolEvent } from './tool-tasks'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { splitAttachedFiles } from '../../shared/attached-files'
-import { sessionPreview } from '../../shared/session-preview'
-import type { ComposerAttachment } from '../../shared/types/files'
+import { splitAttachedFiles } from '../../../shared/attached-files'
+import { sessionPreview } from '../../../shared/session-preview'
+import type { ComposerAttachment } from '../../../shared/types/files'
 import { composePrompt, draftOfPrompt } from './compose-prompt'
 
 const file = (name: string, content: string): ComposerAttachment => ({

@@ -1,6 +1,6 @@
-import type { ModelConfig, ModelsConfig, ProviderConfig } from '../../shared/types/extensions'
-import { isRecord } from '../../shared/values'
-import { t } from '../i18n'
+import type { ModelConfig, ModelsConfig, ProviderConfig } from '../../../shared/types/extensions'
+import { isRecord } from '../../../shared/values'
+import { t } from '../../i18n'
 
 const NUMERIC_MODEL_FIELDS = ['contextWindow', 'maxTokens'] as const
 const OLLAMA_CLOUD_ORIGIN = 'https://ollama.com'

@@ -7,8 +7,8 @@ import {
   type Fields,
   normalizeSubagentStatus,
   present,
-} from '../../shared/subagent-tasks'
-import type { SubagentTask } from '../../shared/types/workflows'
+} from '../../../shared/subagent-tasks'
+import type { SubagentTask } from '../../../shared/types/workflows'
 import { upsertSubagentTask } from './upsert'
 
 export const VELL_ASYNC_WIDGET_KEY = 'subagent-async'

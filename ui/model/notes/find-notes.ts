@@ -1,4 +1,4 @@
-import type { Note } from '../../shared/types/sessions'
+import type { Note } from '../../../shared/types/sessions'
 
 export const GLOBAL_SCOPE = 'global'
 

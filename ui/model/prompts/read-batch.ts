@@ -1,5 +1,5 @@
-import type { AttachmentContent, ComposerAttachment } from '../../shared/types/files'
-import { formatIpcError } from '../failures'
+import type { AttachmentContent, ComposerAttachment } from '../../../shared/types/files'
+import { formatIpcError } from '../../failures'
 
 /** A file on its way into the composer. */
 export interface AttachmentSource {

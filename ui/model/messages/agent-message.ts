@@ -1,6 +1,6 @@
-import { t } from '../../shared/i18n'
-import { isRecord } from '../../shared/values'
-import { generateId } from '../ids'
+import { t } from '../../../shared/i18n'
+import { isRecord } from '../../../shared/values'
+import { generateId } from '../../ids'
 import { splitClaudeCliMarkers } from './claude-cli-markers'
 import type { ChatImageAttachment, ChatMessage, ChatToolCall } from './types'
 

@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs'
 import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { BUILTIN_THEMES } from '../../shared/themes/builtin-themes'
-import { resolveThemeVars } from '../../shared/themes/theme-vars'
+import { BUILTIN_THEMES } from '../../../shared/themes/builtin-themes'
+import { resolveThemeVars } from '../../../shared/themes/theme-vars'
 
-const styles = readFileSync(new URL('../base.css', import.meta.url), 'utf8')
+const styles = readFileSync(new URL('../../base.css', import.meta.url), 'utf8')
 
 const browser = await chromium.launch({
   executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',

@@ -1,5 +1,5 @@
-import { resolveThemeVars } from '../../shared/themes/theme-vars'
-import type { ThemeKind } from '../../shared/types/themes'
+import { resolveThemeVars } from '../../../shared/themes/theme-vars'
+import type { ThemeKind } from '../../../shared/types/themes'
 import {
   registeredOrFallback,
   resolveSystemThemeSlot,

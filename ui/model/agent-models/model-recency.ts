@@ -1,5 +1,5 @@
-import type { AgentModelRef } from '../../shared/types/agent'
-import { isRecord } from '../../shared/values'
+import type { AgentModelRef } from '../../../shared/types/agent'
+import { isRecord } from '../../../shared/values'
 
 const MODEL_RECENCY_STORAGE_KEY = 'vell-desktop.model-recency'
 

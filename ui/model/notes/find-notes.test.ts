@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Note } from '../../shared/types/sessions'
+import type { Note } from '../../../shared/types/sessions'
 import { findNotes, notesOf, parseTags } from './find-notes'
 
 const note = (id: string, fields: Partial<Note> = {}): Note => ({

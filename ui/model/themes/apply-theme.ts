@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { resolveThemeVars } from '../../shared/themes/theme-vars'
+import { resolveThemeVars } from '../../../shared/themes/theme-vars'
 import {
   DARK_SCHEME_QUERY,
   registeredOrFallback,

@@ -1,5 +1,5 @@
-import { pathGroupKey } from '../../shared/paths'
-import type { SessionLineageRecord } from '../../shared/types/sessions'
+import { pathGroupKey } from '../../../shared/paths'
+import type { SessionLineageRecord } from '../../../shared/types/sessions'
 
 export interface SessionLineageNode extends SessionLineageRecord {
   children: SessionLineageNode[]

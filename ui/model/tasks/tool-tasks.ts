@@ -7,8 +7,8 @@ import {
   normalizeSubagentStatus,
   progressFields,
   settled,
-} from '../../shared/subagent-tasks'
-import type { SubagentStatus, SubagentTask, TranscriptRef } from '../../shared/types/workflows'
+} from '../../../shared/subagent-tasks'
+import type { SubagentStatus, SubagentTask, TranscriptRef } from '../../../shared/types/workflows'
 
 const SUBAGENT_TOOL_NAMES = ['subagent', 'subagent_wait', 'task', 'hub']
 

@@ -1,5 +1,5 @@
-import type { ModelsConfig } from '../../shared/types/extensions'
-import { modelsOf } from '../model/models-config'
+import type { ModelsConfig } from '../../../shared/types/extensions'
+import { modelsOf } from './models-config'
 
 /** The name that the user gave a model in the models file, else its id. */
 export function modelDisplayName(modelId: string, customModels: ModelsConfig | null): string {

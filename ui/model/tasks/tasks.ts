@@ -1,5 +1,5 @@
-import { asRecord, asText, normalizeSubagentStatus, qorTask } from '../../shared/subagent-tasks'
-import type { SubagentTask } from '../../shared/types/workflows'
+import { asRecord, asText, normalizeSubagentStatus, qorTask } from '../../../shared/subagent-tasks'
+import type { SubagentTask } from '../../../shared/types/workflows'
 import { upsertSubagentTask } from './upsert'
 
 // Each of these gives the very list back when the report says nothing to it.

@@ -15,18 +15,18 @@ import {
   refusal,
   resolveInsideWorkspace,
 } from '../base/confinement'
+import { discardPatches } from '../git/discard-changes'
 import { watchGitHead } from '../git/head-watch'
-import { discardPatches } from './discard-changes'
-import { searchContent, searchFiles } from './file-search'
-import { buildTree } from './file-tree'
-import { watchFolderTree } from './folder-watch'
 import {
   readGitBranch,
   readGitPrefix,
   readGitStatus,
   readStagedDiff,
   readUnstagedDiff,
-} from './git-changes'
+} from '../git/working-changes'
+import { searchContent, searchFiles } from './file-search'
+import { buildTree } from './file-tree'
+import { watchFolderTree } from './folder-watch'
 import { type IgnoreRule, ignoreRule } from './ignore-rules'
 
 const DEFAULT_TREE_DEPTH = 4

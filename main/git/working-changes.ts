@@ -7,15 +7,13 @@ import { type Translate, t, tEnglish } from '../../shared/i18n'
 import type { GitStatusEntry } from '../../shared/types/files'
 import { appLog } from '../base/app-log'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
-import { execGit, lookingGitEnv } from '../git/run-git'
+import { execGit, isGitUnavailableError, isMissingRepositoryError, lookingGitEnv } from './run-git'
 
 export const GIT_OUTPUT_MAX_BUFFER_BYTES = 64 * 1024 * 1024
 export const GIT_TIMEOUT_MS = 10_000
 const SHORT_GIT_TIMEOUT_MS = 5_000
 /** Names from the page are names, not patterns. */
 const LITERAL_PATHSPECS = '--literal-pathspecs'
-const NOT_GIT_REPO_RE = /not a git repository/i
-const NO_WORK_TREE_RE = /must be run in a work tree/i
 const STATUS_UNCHANGED = ' '
 const STATUS_UNTRACKED = '?'
 const FILES_AT_ONCE = 16
@@ -31,13 +29,8 @@ const look = async (folder: string, timeoutMs: number, ...args: string[]) => {
 }
 
 /** Outside a repository, or without git: nothing to show, and nothing wrong. */
-function isBenignGitError(error: unknown): boolean {
-  if (typeof error !== 'object' || error === null) return false
-  const { code, stderr, message } = error as Record<string, unknown>
-  if (code === 'ENOENT') return true
-  const text = [stderr, message].filter((part) => typeof part === 'string').join(' ')
-  return NOT_GIT_REPO_RE.test(text) || NO_WORK_TREE_RE.test(text)
-}
+const isBenignGitError = (error: unknown): boolean =>
+  isGitUnavailableError(error) || isMissingRepositoryError(error)
 
 function describeGitError(operation: string, error: unknown, translate: Translate = t): string {
   const { stderr, message } = (error ?? {}) as Record<string, unknown>

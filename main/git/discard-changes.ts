@@ -3,8 +3,8 @@ import { isAbsolute, relative, resolve } from 'node:path'
 import { canDiscardGitPatch, gitDiffPaths, splitGitDiff } from '../../shared/git-diff'
 import { t } from '../../shared/i18n'
 import { resolveInsideWorkspace } from '../base/confinement'
-import { execGit, gitValue } from '../git/run-git'
-import { GIT_OUTPUT_MAX_BUFFER_BYTES, GIT_TIMEOUT_MS, readUnstagedDiff } from './git-changes'
+import { execGit, gitValue } from './run-git'
+import { GIT_OUTPUT_MAX_BUFFER_BYTES, GIT_TIMEOUT_MS, readUnstagedDiff } from './working-changes'
 
 function isPlainRepositoryPath(path: string): boolean {
   if (isAbsolute(path)) return false

@@ -6,6 +6,7 @@ import { lookup } from 'mrmime'
 import { isGuestAddress, isPageAddress, toAppUrl } from './addresses'
 import type { DevTools } from './devtools'
 import { PARCEL_PATH } from './messages'
+import type { Guest } from './page-services'
 import { answerScheme, type Reply } from './protocol'
 import { allowsRequest } from './session'
 import type { PageContents } from './web-contents'
@@ -75,6 +76,9 @@ async function isAllowed({ request, frameId, resourceType }: Paused): Promise<bo
   else if (isDocument && !guests.every((guest) => guest.allowsNavigation(request.url))) return false
   const url = toAppUrl(request.url)
   const views = starting ? [starting] : guests
+  // The same file from another view's origin would speak in that view's name.
+  const isForeign = (guest: Guest) => new URL(guest.url).origin !== new URL(request.url).origin
+  if (isGuestAddress(request.url) && views.some(isForeign)) return false
   const answers = await Promise.all(views.map((guest) => allowsRequest(guest.session, url)))
   return answers.every(Boolean)
 }

@@ -24,8 +24,10 @@ async function attachGuest(page: PageContents, { src, partition, plugins }: Gues
   const preferences: WebPreferences = { plugins, partition }
   const params = { src, partition }
   if (!allows(page, 'will-attach-webview', {}, preferences, params)) return null
-  const url = toBrowserUrl(params.src, guestOrigin(partition))
-  const contents = new Contents('webview', sessionOf(partition))
+  // The application may have put it elsewhere.
+  const place = preferences.partition ?? ''
+  const url = toBrowserUrl(params.src, guestOrigin(place))
+  const contents = new Contents('webview', sessionOf(place))
   // A request never names the fragment.
   const guest: Guest = Object.assign(contents, { url: url.replace(/#.*/s, '') })
   page.guests.add(guest)

@@ -22,7 +22,7 @@ import { EditorGuard } from './editor-guard'
 import { adoptDetectedAgent } from './first-run'
 import { MainWindow } from './main-window'
 import { createApplicationMenu } from './menu'
-import { guardContents, hardenPreviewSession } from './preview-session'
+import { guardContents, type PreviewPlace } from './preview-session'
 import { Quit } from './quit'
 import { registerIpcHandlers } from './registry'
 import { applyWorkspaceFromEnv } from './requested-folder'
@@ -69,12 +69,14 @@ function run(): void {
   const quit = new Quit()
   let workspaceManager: WorkspaceManager | null = null
 
-  const isWorkspaceTrusted = () =>
-    workspaceTrustStore.isTrusted(workspaceManager?.getActivePanelRoot())
+  const previews: PreviewPlace = {
+    folder: () => workspaceManager?.getActivePanelRoot() ?? null,
+    isTrusted: (folder) => workspaceTrustStore.isTrusted(folder),
+  }
   const mainWindow = new MainWindow({
     editorGuard,
     iconPath,
-    isWorkspaceTrusted,
+    previews,
     hidesOnClose: () => tray.hidesWindow(quit.isQuitting),
     onHidden: () => tray.notifyFirstHide(),
   })
@@ -85,7 +87,7 @@ function run(): void {
     if (isStarted && !quit.isQuitting) mainWindow.show()
   }
   app.on('second-instance', showMainWindow)
-  app.on('web-contents-created', (_event, contents) => guardContents(contents, isWorkspaceTrusted))
+  app.on('web-contents-created', (_event, contents) => guardContents(contents, previews))
   quit.install({
     editorGuard,
     mainWindow,
@@ -114,7 +116,6 @@ function run(): void {
     workspaceManager = new WorkspaceManager()
     await workspaceManager.initialize()
     await applyWorkspaceFromEnv(workspaceManager)
-    hardenPreviewSession(isWorkspaceTrusted)
 
     const stored = await loadAppSettings()
     setVellExecutableOverride(stored.vellExecutablePath, stored.vellEngine)

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { app, BrowserWindow, shell } from 'electron'
 import { isTrustedRendererUrl, pageSource } from '../base/trusted-sender'
 import type { EditorGuard } from './editor-guard'
-import { guardPreviews } from './preview-session'
+import { guardPreviews, type PreviewPlace } from './preview-session'
 
 const WINDOW_WIDTH = 1400
 const WINDOW_HEIGHT = 900
@@ -12,7 +12,7 @@ const MIN_WINDOW_HEIGHT = 600
 export interface MainWindowDeps {
   editorGuard: EditorGuard
   iconPath: string
-  isWorkspaceTrusted(): boolean
+  previews: PreviewPlace
   /** Whether a close hides the window; called for each close. */
   hidesOnClose(): boolean
   onHidden(): void
@@ -102,7 +102,7 @@ export class MainWindow {
   }
 
   private guardPage(window: BrowserWindow): void {
-    const { editorGuard, isWorkspaceTrusted } = this.deps
+    const { editorGuard, previews } = this.deps
     const page = window.webContents
     // Not when a load starts: one that is cancelled leaves the edit where it is.
     page.on('did-navigate', () => editorGuard.reset())
@@ -114,6 +114,6 @@ export class MainWindow {
     page.on('will-navigate', (event) => {
       if (!isTrustedRendererUrl(event.url, pageSource())) event.preventDefault()
     })
-    guardPreviews(page, isWorkspaceTrusted)
+    guardPreviews(page, previews)
   }
 }

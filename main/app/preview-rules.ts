@@ -2,7 +2,6 @@ import type { WebPreferences } from 'electron'
 
 export const HTML_PREVIEW_PARTITION = 'preview'
 export const PDF_PREVIEW_PARTITION = 'persist:pdf-preview'
-export const PREVIEW_PARTITIONS = [HTML_PREVIEW_PARTITION, PDF_PREVIEW_PARTITION]
 
 /** The shell's own PDF viewer: its component and the resources it loads. */
 const PDF_VIEWER_ORIGINS = [

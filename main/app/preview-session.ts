@@ -1,35 +1,74 @@
+import { createHash } from 'node:crypto'
+import { fileURLToPath } from 'node:url'
 import { session, type WebContents } from 'electron'
+import { resolveInsideWorkspace } from '../base/confinement'
 import {
+  HTML_PREVIEW_PARTITION,
   isBlockedPreviewRequest,
   isLocalFileUrl,
-  PREVIEW_PARTITIONS,
+  PDF_PREVIEW_PARTITION,
   previewPreferences,
 } from './preview-rules'
 
-/** Puts the request filter on the partitions that file previews live in. */
-export function hardenPreviewSession(isTrusted: () => boolean): void {
-  for (const partition of PREVIEW_PARTITIONS) {
-    session.fromPartition(partition).webRequest.onBeforeRequest(({ url }, answer) => {
-      answer({ cancel: isBlockedPreviewRequest(partition, url, isTrusted()) })
-    })
-  }
+export interface PreviewPlace {
+  /** The folder that the panels show now. */
+  folder(): string | null
+  isTrusted(folder: string | null): boolean
+}
+
+/** Trusted scripts too may read no more than their own workspace, wherever its links lead. */
+async function mayLoad(
+  partition: string,
+  address: string,
+  folder: string | null,
+  isTrusted: boolean,
+): Promise<boolean> {
+  if (isBlockedPreviewRequest(partition, address, isTrusted)) return false
+  if (!/^file:/i.test(address)) return true
+  if (!folder || !isLocalFileUrl(address)) return false
+  return resolveInsideWorkspace(folder, fileURLToPath(address), 'read').then(
+    () => true,
+    () => false,
+  )
+}
+
+function filterRequests(partition: string, place: PreviewPlace): void {
+  session.fromPartition(partition).webRequest.onBeforeRequest(({ url }, answer) => {
+    const folder = place.folder()
+    mayLoad(partition, url, folder, place.isTrusted(folder)).then(
+      (isAllowed) => answer({ cancel: !isAllowed }),
+      () => answer({ cancel: true }),
+    )
+  })
+}
+
+/** Storage and origin of one workspace's pages, which so can't read those of another. */
+function partitionOf(folder: string): string {
+  const id = createHash('sha256').update(folder).digest('hex').slice(0, 24)
+  return `${HTML_PREVIEW_PARTITION}-${id}`
 }
 
 /** Decides on every preview that the page embeds, before it exists. */
-export function guardPreviews(page: WebContents, isTrusted: () => boolean): void {
+export function guardPreviews(page: WebContents, place: PreviewPlace): void {
   page.on('will-attach-webview', (event, preferences, params) => {
-    const forced = previewPreferences(params, isTrusted())
-    if (!forced) return event.preventDefault()
+    const folder = place.folder()
+    const forced = previewPreferences(params, place.isTrusted(folder))
+    if (!forced || !folder) return event.preventDefault()
+    // The page stays that folder's, whichever the panels show later.
+    const own = forced.plugins ? place : { ...place, folder: () => folder }
+    const partition = forced.plugins ? PDF_PREVIEW_PARTITION : partitionOf(folder)
+    filterRequests(partition, own)
     delete preferences.preload
-    Object.assign(preferences, forced)
+    params.partition = partition
+    Object.assign(preferences, forced, { partition })
   })
 }
 
 /** No content opens windows; a preview stays on local files unless the workspace is trusted. */
-export function guardContents(contents: WebContents, isTrusted: () => boolean): void {
+export function guardContents(contents: WebContents, place: PreviewPlace): void {
   contents.setWindowOpenHandler(() => ({ action: 'deny' }))
   if (contents.getType() !== 'webview') return
   contents.on('will-navigate', (event) => {
-    if (!isLocalFileUrl(event.url) && !isTrusted()) event.preventDefault()
+    if (!isLocalFileUrl(event.url) && !place.isTrusted(place.folder())) event.preventDefault()
   })
 }

@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -188,14 +188,14 @@ test('a preview is alone with its file until its workspace is trusted', async ()
   writeFileSync(file, `<h1>Plain</h1><img src="${address}/seen"><script>${script}</script>`)
 
   const { page } = await openApp({ home, folder })
-  const show = async (heading: string) => {
+  const show = async (heading: string, shown = file) => {
     await page.evaluate((src) => {
       document.querySelector('webview')?.remove()
       const view = document.createElement('webview')
       view.setAttribute('partition', 'preview')
       view.setAttribute('src', src)
       document.body.append(view)
-    }, pathToFileURL(file).href)
+    }, pathToFileURL(shown).href)
     await page.frameLocator('webview iframe').getByText(heading).waitFor()
   }
   await show('Plain')
@@ -203,6 +203,35 @@ test('a preview is alone with its file until its workspace is trusted', async ()
   await page.evaluate(() => window.vellDesktop.permissionRules.setWorkspaceTrust(true))
   await show('Scripted')
   await eventually(() => expect(requests).toEqual(['/seen']))
+
+  // Its scripts read the files of the workspace, and no others.
+  const secret = join(home, 'secret.txt')
+  writeFileSync(secret, 'secret')
+  writeFileSync(join(folder, 'data.txt'), 'data')
+  symlinkSync(secret, join(folder, 'link.txt'))
+  const places = ['data.txt', 'link.txt', '../secret.txt', secret]
+  writeFileSync(
+    file,
+    `<h1></h1><script>
+      const read = (place) => fetch(place).then((answer) => answer.text(), () => 'refused')
+      Promise.all(${JSON.stringify(places)}.map(read)).then((texts) => {
+        document.querySelector('h1').textContent = texts.join(' ')
+      })
+    </script>`,
+  )
+  await show('data refused refused refused')
+  const originOf = async () =>
+    new URL((await page.locator('webview iframe').getAttribute('src')) ?? '').origin
+  const first = await originOf()
+  const other = join(home, 'other')
+  mkdirSync(other)
+  writeFileSync(join(other, 'index.html'), '<h1>Other</h1>')
+  await page.evaluate(async (path) => {
+    const { id } = await window.vellDesktop.workspace.create('Other', path)
+    await window.vellDesktop.workspace.setActive(id)
+  }, other)
+  await show('Other', join(other, 'index.html'))
+  expect(await originOf()).not.toBe(first)
 })
 
 test('busy agents that refuse to end do not outlive the application', async () => {

@@ -8,7 +8,7 @@ import { packAgentResources } from './agent/pack'
 import { BUILD_RECORD, PRACTICE_AGENT, ROOT } from './root'
 
 /** Packages with a part that is not JavaScript stay where npm put them. */
-const NATIVE = [/^node-pty/, /^@lydell\/node-pty/, /^@homebridge\/node-pty/]
+const NATIVE = [/^@napi-rs\/keyring/, /^node-pty/, /^@lydell\/node-pty/, /^@homebridge\/node-pty/]
 
 const common: InlineConfig = {
   configFile: false,
@@ -60,7 +60,10 @@ const parts = {
   main: forNode({ index: join(ROOT, 'main/app/index.ts') }, ['electron', ...NATIVE]),
   bridge: script('bridge/index.ts', 'bridge', 'cjs'),
   ui: pageConfig,
-  shell: forNode({ index: join(ROOT, 'shell/electron.ts'), run: join(ROOT, 'shell/run.ts') }, []),
+  shell: forNode(
+    { index: join(ROOT, 'shell/electron.ts'), run: join(ROOT, 'shell/run.ts') },
+    NATIVE,
+  ),
   'shell-page': script('shell/page/index.ts', 'shellPage', 'iife'),
   'shell-worker': script('shell/page/worker.ts', 'shellWorker', 'iife'),
 }

@@ -8,6 +8,7 @@ import { registerSessionHandlers } from '../sessions/session-handlers'
 import { registerTagHandlers } from '../sessions/tags/tag-handlers'
 import { registerPermissionRulesHandlers } from '../settings/permission-rules-handlers'
 import { registerSettingsHandlers } from '../settings/settings-handlers'
+import { registerVerdaneHandlers } from '../settings/verdane/verdane-handlers'
 import { registerThemeHandlers } from '../themes/theme-handlers'
 import { wireWorkspaceActivity } from '../workspaces/activity-handlers'
 import { registerVellHandlers } from '../workspaces/agent-handlers'
@@ -64,6 +65,7 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
       restartAgents: (workspace) => restartAgents(workspaceManager, workspace),
     }),
   registerThemeHandlers,
+  registerVerdaneHandlers,
   ({ workspaceManager, notesManager }) =>
     registerWorkspaceHandlers({
       workspaceManager,

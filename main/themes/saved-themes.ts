@@ -2,6 +2,7 @@ import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n'
 import type { ThemeEntry, ThemeFile } from '../../shared/types/themes'
+import { inTurn } from '../base/in-turn'
 import { writeStoreFile } from '../base/store-file'
 import { guardedFetch, readCappedText, requireSuccess } from './guarded-fetch'
 import { formatTheme, MAX_THEME_FILE_BYTES, validateThemeFile } from './theme-file'
@@ -51,21 +52,15 @@ async function chooseId(folder: string, file: ThemeFile, existingId?: string): P
   )
 }
 
-let lastChange: Promise<unknown> = Promise.resolve()
-
 /** Each save looks at the folder before it writes, so they follow one another. */
-function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
-  const result = lastChange.then(change)
-  lastChange = result.catch(() => {})
-  return result
-}
+const changeInTurn = inTurn()
 
 export function saveUserTheme(
   folder: string,
   data: unknown,
   existingId?: string,
 ): Promise<ThemeEntry> {
-  return inTurn(async () => {
+  return changeInTurn(async () => {
     const file = validateThemeFile(data)
     if (existingId !== undefined) {
       requireValidId(existingId)
@@ -81,7 +76,7 @@ export function saveUserTheme(
 
 export async function deleteUserTheme(folder: string, id: string): Promise<void> {
   requireValidId(id)
-  return inTurn(() => rm(join(folder, `${id}${THEME_FILE_EXT}`)))
+  return changeInTurn(() => rm(join(folder, `${id}${THEME_FILE_EXT}`)))
 }
 
 export async function installThemeFromUrl(folder: string, url: string): Promise<ThemeEntry> {

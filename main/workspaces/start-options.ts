@@ -15,6 +15,7 @@ import {
   isString,
 } from '../base/arguments'
 import { engineForBoundSession } from '../sessions/session-roots'
+import { verdaneKeyEnv, verdaneKeyStore } from '../settings/verdane/key-store'
 import { agentEnvironment } from './agent-environment'
 
 const TEXT_FIELDS = ['cwd', 'model', 'provider', 'sessionPath', 'forkSessionPath'] as const
@@ -134,7 +135,8 @@ export async function applyPermissionModeToStartOptions(
 
   const localesDir = join(dirname(permissions), 'locales')
   const own = agentEnvironment({ mode, engine, cwd: options.cwd, localesDir, asksUser })
-  return { ...options, args, env: { ...options.env, ...own } }
+  const verdane = verdaneKeyEnv(await verdaneKeyStore.getSavedKey(), process.env)
+  return { ...options, args, env: { ...options.env, ...own, ...verdane } }
 }
 
 /** All that the settings say about a start. */

@@ -1,5 +1,6 @@
 import './base.css'
 import { createRoot } from 'react-dom/client'
+import { watchTyping } from './controls/typing'
 import { App } from './frame/app'
 import { I18nProvider } from './i18n'
 import { applyBootLanguage } from './language'
@@ -7,6 +8,7 @@ import { applyBootLanguage } from './language'
 // Emoji in texts may draw late or from another font, but the page never waits for them.
 document.fonts?.load('16px "OpenMoji Color"').catch(() => {})
 applyBootLanguage()
+watchTyping()
 
 const root = document.getElementById('root')
 if (!root) throw new Error('Root element not found')

@@ -79,6 +79,7 @@ test.each([
     title: russian()['permissions.prompt.title'].replace('{{tool}}', 'edit'),
   })
   expect(dialog.message).toContain('a.txt')
+  expect(dialog.message).toContain('```diff\n- one\n+ two\n```')
   expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('one\n')
   agent.tell({ type: 'extension_ui_response', id: dialog.id, confirmed })
   expect((await agent.until(isToolEnd)).isError).toBe(!confirmed)

@@ -28,7 +28,16 @@ test('an agent’s question can be put aside and answered later, by keyboard alo
 
   await keyboard.type('dialogs')
   await keyboard.press('Enter')
-  await dialog.getByText('Pick a colour').waitFor()
+  // Whoever types on keeps the keys until they pause.
+  let typed = ''
+  const typeOn = async () => {
+    await keyboard.type('m')
+    typed += 'm'
+  }
+  while (!(await dialog.isVisible())) await typeOn()
+  for (let more = 0; more < 5; more++) await typeOn()
+  expect(await composer(page).inputValue()).toBe(typed)
+  await page.waitForFunction(() => document.activeElement?.matches('dialog'))
   // A key that was meant for something else answers nothing.
   await keyboard.press('Enter')
   await pressTab(3)
@@ -57,8 +66,8 @@ test('an agent’s question can be put aside and answered later, by keyboard alo
   await answer.press('End')
   await keyboard.press('Escape')
   await answer.waitFor({ state: 'hidden' })
-  await keyboard.type('meanwhile')
-  expect(await composer(page).inputValue()).toBe('meanwhile')
+  await keyboard.type('eanwhile')
+  expect(await composer(page).inputValue()).toBe(`${typed}eanwhile`)
   await keyboard.press('Alt+o')
   await keyboard.type('and half')
   await keyboard.press('Enter')

@@ -1,6 +1,6 @@
 import './dialog.css'
 import { EyeOff, X } from 'lucide-react'
-import { type ReactNode, type SyntheticEvent, useEffect, useId, useRef } from 'react'
+import { Fragment, type ReactNode, type SyntheticEvent, useEffect, useId, useRef } from 'react'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { IconButton } from './icon-button'
@@ -52,6 +52,7 @@ export function DialogBox({
   hide,
   wide = false,
   hidden = false,
+  unasked = false,
 }: {
   /** Its first line is the heading. */
   prompt: string
@@ -60,11 +61,13 @@ export function DialogBox({
   hide?: { title: string; run: () => void }
   wide?: boolean
   hidden?: boolean
+  /** Opened by itself: somebody who types goes on where they were. */
+  unasked?: boolean
 }) {
   const { t } = useTranslation()
   const box = useRef<HTMLDialogElement>(null)
   const headingId = useId()
-  useModalFocus(box, !hidden)
+  useModalFocus(box, { isShown: !hidden, unasked })
   const dismiss = hide?.run ?? onCancel
 
   useEffect(() => {
@@ -109,9 +112,53 @@ export function DialogBox({
   )
 }
 
-/** A paragraph that keeps its line breaks. */
-export function PromptBody({ text }: { text: string | undefined }) {
-  return text ? <p className="dialog-text">{text}</p> : null
+/** A block that nothing ends goes on to the end. */
+const FENCED = /^(`{3,})(\w*)\n([\s\S]*?)(?:\n\1$|(?![\s\S]))/gm
+/** Beyond it a hostile text could hold more blocks than the page draws in time. */
+const MAX_FENCED_CHARS = 100_000
+
+/** Keeps its line breaks; what stands between fences is code. */
+export function PromptBody({ text = '' }: { text: string | undefined }) {
+  const blocks = text.length > MAX_FENCED_CHARS ? [] : [...text.matchAll(FENCED)]
+  let end = 0
+  const parts = blocks.map(({ 0: block, 2: language, 3: code = '', index }) => {
+    const before = text.slice(end, index)
+    end = index + block.length
+    return { before, code, isDiff: language === 'diff', index }
+  })
+  return (
+    <>
+      {parts.map(({ before, code, isDiff, index }) => (
+        <Fragment key={index}>
+          <DialogText text={before} />
+          <DialogCode code={code} isDiff={isDiff} />
+        </Fragment>
+      ))}
+      <DialogText text={text.slice(end)} />
+    </>
+  )
+}
+
+const DialogText = ({ text }: { text: string }) =>
+  text.trim() ? <p className="dialog-text">{text.trim()}</p> : null
+
+const SIGNS: Record<string, string> = { '+': 'added', '-': 'removed' }
+
+function DialogCode({ code, isDiff }: { code: string; isDiff: boolean }) {
+  const lines = isDiff ? code.split('\n') : []
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll what is longer than the box
+    <pre className="dialog-code" tabIndex={0}>
+      {isDiff
+        ? lines.map((line, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other identity
+            <div key={index} className={SIGNS[line.charAt(0)]}>
+              {line}
+            </div>
+          ))
+        : code}
+    </pre>
+  )
 }
 
 export function splitPromptText(text: string): { heading: string; body: string } {

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect } from 'react'
 import { leaveFocusToComposer } from './composer-focus'
+import { afterTyping } from './typing'
 
 const FOCUSABLE = 'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled'
 
@@ -39,9 +40,13 @@ export function returnFocusFromMenu(element: HTMLElement): void {
 /**
  * Keeps the focus in an element with `aria-modal` and a `tabIndex` while it is shown. It starts at
  * what is marked `data-autofocus`, else at the layer itself, so that a key meant for something else
- * answers nothing. A layer that is hidden and shown again has it where it was.
+ * answers nothing. A layer that is hidden and shown again has it where it was. One that opened
+ * `unasked` leaves the focus to somebody who types.
  */
-export function useModalFocus(layer: RefObject<HTMLElement | null>, isShown = true): void {
+export function useModalFocus(
+  layer: RefObject<HTMLElement | null>,
+  { isShown = true, unasked = false } = {},
+): void {
   useEffect(() => {
     const element = layer.current
     if (!isShown || !element) return
@@ -49,8 +54,12 @@ export function useModalFocus(layer: RefObject<HTMLElement | null>, isShown = tr
     element.addEventListener('focusin', remember)
     const before = document.activeElement
     if (!before?.closest('[aria-modal="true"]')) outside ??= before
-    if (topLayer() === element) focusTopLayer()
+    const takeFocus = () => {
+      if (topLayer() === element && !element.contains(document.activeElement)) focusTopLayer()
+    }
+    const stopWaiting = unasked ? afterTyping(takeFocus) : takeFocus()
     return () => {
+      stopWaiting?.()
       element.removeEventListener('focusin', remember)
       const { activeElement, body } = document
       // Whoever took the focus meanwhile keeps it.
@@ -60,7 +69,7 @@ export function useModalFocus(layer: RefObject<HTMLElement | null>, isShown = tr
       // What had it is gone, like a menu that the layer has closed.
       leaveFocusToComposer()
     }
-  }, [layer, isShown])
+  }, [layer, isShown, unasked])
 }
 
 /** Tab goes round inside the layer that it is pressed in. */

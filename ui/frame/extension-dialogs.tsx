@@ -117,6 +117,7 @@ function RequestDialog({
         }}
         wide={method === 'editor'}
         hidden={hidden}
+        unasked
       >
         <Form
           request={request}

@@ -15,18 +15,30 @@ function text(key: PromptKey, values: Record<string, string>): string {
   return template.replace(/\{\{(\w+)\}\}/g, (_, name) => values[name] ?? '')
 }
 
-export function promptText(tool: string, subjects: Subject[]): { title: string; message: string } {
+/** In monospace; no text can end its own block. */
+function codeBlock(code: string, language = ''): string {
+  const longest = Math.max(2, ...(code.match(/`+/g) ?? []).map(({ length }) => length))
+  const fence = '`'.repeat(longest + 1)
+  return `${fence}${language}\n${code}\n${fence}`
+}
+
+export function promptText(
+  tool: string,
+  subjects: Subject[],
+  change: string,
+): { title: string; message: string } {
   const agent = process.env.VELL_DESKTOP_AGENT_LABEL || 'Vell'
   const details = {
-    command: (command: string) => text('command', { command }),
+    command: (command: string) => text('command', { command: codeBlock(command) }),
     path: (path: string) => text('target', { path }),
-    input: (input: string) => input,
+    input: (input: string) => codeBlock(input),
   }
   return {
     title: text('title', { tool }),
     message: [
       text('body', { agent, tool }),
       ...subjects.map((subject) => details[subject.kind](subject.text)),
+      ...(change ? [codeBlock(change, 'diff')] : []),
     ].join('\n\n'),
   }
 }

@@ -1,4 +1,5 @@
 import { dirname, resolve } from 'node:path'
+import { changeExcerpt } from './change-excerpt'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
 import { decide, type Verdict } from './permission-decision'
 import { readEffectiveRules, ruleFiles } from './permission-rule-files'
@@ -51,7 +52,9 @@ async function check(call: ToolRequest, context: AgentContext): Promise<string |
   if (verdict === 'allow') return undefined
   if (verdict === 'deny') return DENIED
   if (!context.ui) return NOBODY
-  const { title, message } = promptText(call.name, subjectsOf(call.input, context.cwd))
+  const { name, input } = call
+  const change = changeExcerpt(input, context.cwd)
+  const { title, message } = promptText(name, subjectsOf(input, context.cwd), change)
   const body = reason ? `${message}\n\n${reason}` : message
   return (await context.ui.confirm(title, body)) ? undefined : REFUSED
 }

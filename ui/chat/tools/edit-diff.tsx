@@ -1,6 +1,6 @@
 import { memo, useMemo } from 'react'
+import type { EditBlock } from '../../../shared/edits'
 import { highlightCodeToHtml } from '../markdown/highlight-code'
-import type { EditBlock } from '../model/edit-blocks'
 import { useFilling } from '../rows/row-filler'
 
 /** To colour more would take the page longer than a reader notices. */

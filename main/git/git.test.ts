@@ -81,7 +81,7 @@ test('a worktree is made, kept while it holds changes, and removed', async () =>
     [target, branch],
   ])
   writeFileSync(join(target, 'new.txt'), '')
-  await expect(removeGitWorktree(dir, target)).rejects.toThrow(GitCommandError)
+  await expect(removeGitWorktree(dir, target)).rejects.toThrow('new.txt')
   commit(target, 'Two')
   await removeGitWorktree(dir, target)
   await expect(deleteMergedBranch(dir, branch)).rejects.toThrow('not fully merged')

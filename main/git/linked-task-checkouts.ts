@@ -10,7 +10,7 @@ import { inspectGitRepository } from './repository'
 import { describeGitFailure, GitCommandError } from './run-git'
 import {
   createGitWorktree,
-  deleteMergedBranch,
+  discardNewWorktree,
   removeGitWorktree,
   slugifyWorktreePart,
   worktreeTargetPath,
@@ -58,8 +58,7 @@ async function discardNewCheckouts(repos: readonly LinkedTaskRepo[]): Promise<vo
   for (const { managed, branch, repoRoot, workPath } of repos) {
     if (!managed || !branch) continue
     try {
-      await removeGitWorktree(repoRoot, workPath)
-      await deleteMergedBranch(repoRoot, branch)
+      await discardNewWorktree({ sourceCwd: repoRoot, targetPath: workPath, branch })
     } catch (error) {
       appLog.warn(
         'linked-task',

@@ -1,6 +1,10 @@
+import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { runGit } from './run-git'
+import { gitValue, runGit } from './run-git'
+import { findWorktreeLosses } from './worktree-losses'
+
+const MAX_NAMED_LOSSES = 10
 
 export interface GitWorktreeEntry {
   path: string
@@ -60,19 +64,60 @@ export function worktreeBranchName(label: string, workspaceId: string): string {
   return `vell/${slugifyWorktreePart(label)}-${workspaceId.replace(/^ws-/, '')}`
 }
 
-/** A new branch at the source checkout's commit; its uncommitted changes stay where they are. */
-export async function createGitWorktree(options: {
+interface NewWorktree {
   sourceCwd: string
   targetPath: string
   branch: string
-}): Promise<void> {
-  const { sourceCwd, targetPath, branch } = options
-  await mkdir(dirname(targetPath), { recursive: true })
-  await runGit(['worktree', 'add', '-b', branch, targetPath, 'HEAD'], sourceCwd)
 }
 
-/** Never forced: git refuses while the worktree holds changes, and the caller then keeps it. */
+/** A new branch at the source checkout's commit; its uncommitted changes stay where they are. */
+export async function createGitWorktree(worktree: NewWorktree): Promise<void> {
+  const { sourceCwd, targetPath, branch } = worktree
+  const hadFolder = existsSync(targetPath)
+  const hadBranch = await gitValue(
+    ['rev-parse', '--verify', `refs/heads/${branch}`],
+    sourceCwd,
+  ).then(
+    () => true,
+    () => false,
+  )
+  await mkdir(dirname(targetPath), { recursive: true })
+  try {
+    await runGit(['worktree', 'add', '-b', branch, targetPath, 'HEAD'], sourceCwd)
+  } catch (error) {
+    // A hook that fails, or a full disk, leaves a branch and often a folder behind.
+    if (!hadFolder && !hadBranch) await discardNewWorktree(worktree).catch(() => {})
+    throw error
+  }
+}
+
+/** Takes back a worktree that nobody has worked in, whatever hooks put there. */
+export async function discardNewWorktree({
+  sourceCwd,
+  targetPath,
+  branch,
+}: NewWorktree): Promise<void> {
+  if (existsSync(targetPath)) {
+    await runGit(['worktree', 'remove', '--force', targetPath], sourceCwd)
+  }
+  await deleteMergedBranch(sourceCwd, branch)
+}
+
+export class WorktreeInUseError extends Error {
+  override readonly name = 'WorktreeInUseError'
+
+  constructor(
+    readonly path: string,
+    readonly losses: string[],
+  ) {
+    super(`${path} holds what would be lost: ${losses.slice(0, MAX_NAMED_LOSSES).join(', ')}`)
+  }
+}
+
+/** Fails while anything would be lost with the folder, which git itself sees only in part. */
 export async function removeGitWorktree(repoRoot: string, worktreePath: string): Promise<void> {
+  const losses = await findWorktreeLosses(worktreePath)
+  if (losses.length > 0) throw new WorktreeInUseError(worktreePath, losses)
   await runGit(['worktree', 'remove', worktreePath], repoRoot)
 }
 

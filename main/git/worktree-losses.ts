@@ -1,0 +1,86 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { parsePorcelainZEntries } from '../../shared/git-status'
+import { gitValue, lookingGitEnv, runGit } from './run-git'
+
+/** What packages, builds and tools make again. Only where git ignores it does it count as such. */
+const REMADE_FOLDERS = new Set([
+  ...['node_modules', 'bower_components', '.venv', 'venv', '__pycache__', '.tox', '.nox'],
+  ...['dist', 'build', 'out', 'target', '.next', '.nuxt', '.svelte-kit', '.turbo', '.gradle'],
+  ...['.cache', '.parcel-cache', '.pytest_cache', '.mypy_cache', '.ruff_cache'],
+  ...['coverage', '.nyc_output'],
+])
+const REMADE_FILE = /(^|\/)(\.DS_Store|Thumbs\.db|\.eslintcache|[^/]+\.(pyc|tsbuildinfo))$/
+
+/** What an operation that waits to be continued leaves in a worktree's own git folder. */
+const UNDER_WAY = [
+  ...['rebase-merge', 'rebase-apply', 'sequencer', 'BISECT_LOG'],
+  ...['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'],
+]
+
+const look = async (args: string[], cwd: string) =>
+  (await runGit(args, cwd, lookingGitEnv())).stdout
+
+/** Whether an ignored path lies in a folder that is made again, which no one keeps a repository in. */
+function isRemade(worktree: string, path: string): boolean {
+  if (REMADE_FILE.test(path)) return true
+  const folders = path.split('/').slice(0, -1)
+  const place = folders.findIndex((name) => REMADE_FOLDERS.has(name))
+  return place >= 0 && !existsSync(join(worktree, ...folders.slice(0, place + 1), '.git'))
+}
+
+async function filesOnlyHere(worktree: string): Promise<string[]> {
+  // Said in full, since the user's settings may hide files from the status.
+  const hidden = ['--untracked-files=all', '--ignored=matching', '--ignore-submodules=none']
+  const status = await look(['status', '--porcelain=v1', '-z', ...hidden], worktree)
+  return parsePorcelainZEntries(status)
+    .filter(({ index, path }) => index !== '!' || !isRemade(worktree, path))
+    .map(({ path }) => path)
+}
+
+/** Git was told not to look at some files, so their edits are in no status. */
+async function unwatchedEdits(worktree: string): Promise<string[]> {
+  const listed = await look(['ls-files', '-v', '--stage', '-z'], worktree)
+  const files = listed.split('\0').flatMap((row) => {
+    // Lower case: assumed unchanged. S: left out of the working tree, if it isn't there after all.
+    const [, tag = '', blob = '', path = ''] = /^(\S) \d+ (\w+) \d\t(.*)$/s.exec(row) ?? []
+    return /[a-zS]/.test(tag) && existsSync(join(worktree, path)) ? [{ blob, path }] : []
+  })
+  const edited: string[] = []
+  for (const { blob, path } of files) {
+    const now = await gitValue(['hash-object', '--', path], worktree).catch(() => null)
+    if (now !== blob) edited.push(path)
+  }
+  return edited
+}
+
+async function commitsOnlyHere(worktree: string): Promise<string[]> {
+  const isBorn = await gitValue(['rev-parse', '--verify', '--quiet', 'HEAD'], worktree).then(
+    () => true,
+    () => false,
+  )
+  if (!isBorn) return []
+  const kept = ['--not', '--branches', '--tags', '--remotes']
+  const commits = await look(['log', '--format=%h %s', 'HEAD', ...kept], worktree)
+  return commits.split('\n').filter(Boolean)
+}
+
+async function operationsUnderWay(worktree: string): Promise<string[]> {
+  const gitDir = await gitValue(['rev-parse', '--absolute-git-dir'], worktree)
+  return UNDER_WAY.filter((name) => existsSync(join(gitDir, name)))
+}
+
+/**
+ * All that would be gone for good with a worktree's folder: files that no commit holds, commits
+ * that no branch holds, and operations under way. Empty when it may go.
+ */
+export async function findWorktreeLosses(worktree: string): Promise<string[]> {
+  if (!existsSync(worktree)) return []
+  const losses = await Promise.all([
+    operationsUnderWay(worktree),
+    commitsOnlyHere(worktree),
+    filesOnlyHere(worktree),
+    unwatchedEdits(worktree),
+  ])
+  return losses.flat()
+}

@@ -1,7 +1,7 @@
 import './lazily.css'
 import { type ComponentType, useEffect, useReducer, useState } from 'react'
 import { messageOf } from '../../shared/values'
-import { ErrorBoundary } from '../chat/error-boundary'
+import { ErrorBoundary } from '../controls/error-boundary'
 import { useTranslation } from '../i18n'
 
 interface Code<Props> {

@@ -1,6 +1,6 @@
 import { Brain, ChevronDown, ChevronRight } from 'lucide-react'
+import { CopyButton } from '../../controls/copy-button'
 import { useTranslation } from '../../i18n'
-import { CopyButton } from '../copy-button'
 import { MarkdownRenderer } from '../markdown/markdown-renderer'
 import { thinkingAnchor } from '../scroll/scroll-anchor'
 

@@ -8,14 +8,14 @@ import {
   useContext,
 } from 'react'
 import type { ContextMenuItem } from '../../controls/context-menu'
+import { CopyButton } from '../../controls/copy-button'
 import {
   buildCodeBlockContextMenu,
   buildLinkContextMenu,
   getSelectedText,
 } from '../../controls/text-menus'
-import { CopyButton } from '../copy-button'
-import { looksLikeFilePath, openFileFromChat } from '../file-links'
 import { splitReadTruncationNote } from '../model/truncation-note'
+import { looksLikeFilePath, openFileFromChat } from './file-links'
 import { LineNumberedCode } from './line-numbered-code'
 import { isRenderableSvg, SvgBlock } from './svg-block'
 

@@ -1,8 +1,8 @@
 import { Code, Eye } from 'lucide-react'
 import { useState } from 'react'
+import { CopyButton } from '../../controls/copy-button'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
-import { CopyButton } from '../copy-button'
 import { LineNumberedCode } from './line-numbered-code'
 
 const SVG_START = /^(?:<\?xml.*?\?>\s*)?(?:<!--.*?-->\s*)?<svg[\s>]/is

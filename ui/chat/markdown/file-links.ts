@@ -1,7 +1,7 @@
-import { pathGroupKey } from '../../shared/paths'
-import type { FileSearchResult } from '../../shared/types/files'
-import { openFilePreview, type PreviewFile } from '../commands/open-file-preview'
-import { useAppStore } from '../store'
+import { pathGroupKey } from '../../../shared/paths'
+import type { FileSearchResult } from '../../../shared/types/files'
+import { openFilePreview, type PreviewFile } from '../../commands/open-file-preview'
+import { useAppStore } from '../../store'
 
 const FILE_EXTENSIONS = new Set(
   (

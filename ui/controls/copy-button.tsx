@@ -1,8 +1,8 @@
 import './copy-button.css'
 import { Check, Copy } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
+import { IconButton } from './icon-button'
 
 const FEEDBACK_MS = 1500
 

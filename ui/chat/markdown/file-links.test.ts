@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { Workspace } from '../../shared/types/workspace'
-import { useAppStore } from '../store'
-import { openStore } from '../store/testing'
+import type { Workspace } from '../../../shared/types/workspace'
+import { useAppStore } from '../../store'
+import { openStore } from '../../store/testing'
 import { chooseFile, looksLikeFilePath } from './file-links'
 
 test.each([

@@ -2,6 +2,7 @@ import { getVellCli, setVellExecutableOverride } from '../agent/cli'
 import { refuseUnhandled } from '../base/handle'
 import { registerModelHandlers, registerModelsConfigHandlers } from '../extensions/models'
 import { registerFileHandlers } from '../files/file-handlers'
+import { registerGitConveyorHandlers } from '../git/conveyor-handlers'
 import { activityStatsStore } from '../sessions/activity/activity-stats'
 import { registerNoteHandlers } from '../sessions/notes/note-handlers'
 import { registerSessionHandlers } from '../sessions/session-handlers'
@@ -76,6 +77,7 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
   ({ tagManager }) => registerTagHandlers(tagManager),
   ({ notesManager }) => registerNoteHandlers(notesManager),
   registerFileHandlers,
+  registerGitConveyorHandlers,
   registerSystemHandlers,
   registerUpdateHandlers,
   registerAskUserHandlers,

@@ -1,23 +1,123 @@
-import { runProcess } from '../base/run-process'
+import { t } from '../../shared/i18n'
+import type { OpenPullRequest, PullRequestOptions, PullRequestResult } from '../../shared/types/git'
+import { isRecord, messageOf } from '../../shared/values'
+import { type BranchRoute, readBranchRoute } from './branch-route'
+import { readCheckoutState } from './checkout-state'
+import { ExpiringLookupCache } from './expiring-cache'
+import { extractGitHubPullRequestUrl, pullRequestNumberFromUrl, repositoryOwner } from './github'
+import { runGh } from './run-gh'
 
-const PULL_REQUEST_URL = /https?:\/\/github\.com\/[^\s/]+\/[^\s/]+\/pull\/\d+/i
-const GH_TIMEOUT_MS = 30_000
+const OPEN_PULL_REQUEST_CACHE_TTL_MS = 60_000
+const OPEN_PULL_REQUEST_LOOKUP_TIMEOUT_MS = 10_000
+const OPEN_PULL_REQUEST_LOOKUP_LIMIT = 20
 
-export function extractGitHubPullRequestUrl(text: string): string | null {
-  return PULL_REQUEST_URL.exec(text)?.[0] ?? null
+type PullRequestRoute = Pick<BranchRoute, 'baseRepo' | 'headRepo' | 'headBranch'>
+
+/** The only question of the status that goes over the network. */
+const openPullRequests = new ExpiringLookupCache<OpenPullRequest | null>(
+  OPEN_PULL_REQUEST_CACHE_TTL_MS,
+)
+
+const cacheKey = ({ baseRepo, headRepo, headBranch }: PullRequestRoute) =>
+  JSON.stringify([baseRepo, headRepo, headBranch])
+
+/** Of one name there may be branches of several owners. */
+function pickPullRequest(rows: unknown, owner: string | null): OpenPullRequest | null {
+  if (!Array.isArray(rows)) return null
+  for (const row of rows) {
+    if (!isRecord(row)) continue
+    const { number, url, headRepositoryOwner } = row
+    if (typeof number !== 'number' || typeof url !== 'string') continue
+    const login = isRecord(headRepositoryOwner) ? headRepositoryOwner.login : undefined
+    const isForeign =
+      owner !== null && typeof login === 'string' && login.toLowerCase() !== owner.toLowerCase()
+    if (!isForeign) return { number, url }
+  }
+  return null
+}
+
+/** Null also when GitHub can't be asked. */
+export async function findOpenPullRequest(
+  cwd: string,
+  route: PullRequestRoute,
+): Promise<OpenPullRequest | null> {
+  const { baseRepo, headRepo, headBranch } = route
+  if (!baseRepo || !headBranch) return null
+  const args = ['pr', 'list', '--repo', baseRepo, '--head', headBranch, '--state', 'open']
+  args.push('--json', 'number,url,headRepositoryOwner')
+  args.push('--limit', String(OPEN_PULL_REQUEST_LOOKUP_LIMIT))
+  return openPullRequests.get(cacheKey(route), async () => {
+    try {
+      const output = await runGh(args, cwd, OPEN_PULL_REQUEST_LOOKUP_TIMEOUT_MS)
+      return pickPullRequest(JSON.parse(output), repositoryOwner(headRepo))
+    } catch {
+      return null
+    }
+  })
+}
+
+export async function createPullRequest(
+  cwd: string,
+  options: PullRequestOptions,
+): Promise<PullRequestResult> {
+  const title = options.title.trim()
+  if (!title) throw new Error(t('errors.git.pullRequestTitleRequired'))
+  const { branch, dirtyTrackedFiles, hasUpstream, ahead } = await readCheckoutState(cwd)
+  if (dirtyTrackedFiles > 0) throw new Error(t('errors.git.commitBeforePullRequest'))
+  if (!hasUpstream || ahead > 0) throw new Error(t('errors.git.pushBeforePullRequest'))
+  if (!branch) throw new Error(t('errors.git.namedBranchRequired'))
+
+  const route = await readBranchRoute(cwd, branch)
+  // What was true a minute ago is not good enough to open a second one.
+  openPullRequests.delete(cacheKey(route))
+  const open = await findOpenPullRequest(cwd, route)
+  if (open) throw new Error(t('errors.git.pullRequestExists', { ...open }))
+  const base = options.base?.trim() || route.baseBranch
+  if (!base) throw new Error(t('errors.git.pullRequestBaseMissing'))
+
+  const owner = repositoryOwner(route.headRepo)
+  const head = owner ? `${owner}:${route.headBranch}` : route.headBranch!
+  const args = ['pr', 'create']
+  if (route.baseRepo) args.push('--repo', route.baseRepo)
+  args.push('--base', base, '--head', head, '--title', title, '--body', options.body.trim())
+  if (options.draft) args.push('--draft')
+  const output = await runGh(args, cwd)
+
+  // Other addresses may stand there too, such as that of a newer release of the program.
+  const url = extractGitHubPullRequestUrl(output)
+  const number = url && pullRequestNumberFromUrl(url)
+  if (url && number) openPullRequests.set(cacheKey(route), { number, url })
+  else openPullRequests.delete(cacheKey(route))
+  return { url, output }
 }
 
 export async function resolvePullRequestHeadBranch(
   cwd: string,
   url: string,
 ): Promise<string | null> {
-  const args = ['pr', 'view', url, '--json', 'headRefName']
-  const result = await runProcess('gh', args, { cwd, timeoutMs: GH_TIMEOUT_MS })
-  if (result.code !== 0) throw new Error(result.stderr.trim() || 'gh pr view failed')
+  const output = await runGh(['pr', 'view', url, '--json', 'headRefName'], cwd)
   try {
-    const { headRefName } = JSON.parse(result.stdout) as { headRefName?: unknown }
+    const { headRefName } = JSON.parse(output) as { headRefName?: unknown }
     return (typeof headRefName === 'string' && headRefName.trim()) || null
   } catch {
     return null
+  }
+}
+
+export async function readPullRequestBody(cwd: string, url: string): Promise<string> {
+  const output = await runGh(['pr', 'view', url, '--json', 'body'], cwd)
+  const { body } = JSON.parse(output) as { body?: unknown }
+  return typeof body === 'string' ? body : ''
+}
+
+export async function updatePullRequestBody(cwd: string, url: string, body: string): Promise<void> {
+  try {
+    await runGh(['pr', 'edit', url, '--body', body], cwd)
+  } catch (error) {
+    // Older releases ask for a kind of board that GitHub has given up, and fail.
+    const [, repo, number] = /github\.com\/([^/]+\/[^/]+)\/pull\/(\d+)/i.exec(url) ?? []
+    if (!repo || !messageOf(error).includes('projectCards')) throw error
+    const path = `repos/${repo}/pulls/${number}`
+    await runGh(['api', '--method', 'PATCH', path, '--raw-field', `body=${body}`], cwd)
   }
 }

@@ -23,14 +23,18 @@ export function lookingGitEnv(): NodeJS.ProcessEnv {
   return { ...process.env, GIT_OPTIONAL_LOCKS: '0' }
 }
 
+/** An address may hold a password or a token, which nobody is to read in a message or a log. */
+export const withoutCredentials = (text: string): string =>
+  text.replace(/\b(https?:\/\/)[^\s/@]+@/gi, '$1')
+
 export function describeGitFailure(
   args: readonly string[],
   stdout: string,
   stderr: string,
   translate: Translate = t,
 ): string {
-  const command = `git ${args.join(' ')}`
-  const detail = (stderr || stdout).trim()
+  const command = withoutCredentials(`git ${args.join(' ')}`)
+  const detail = withoutCredentials(stderr || stdout).trim()
   return detail
     ? translate('errors.git.commandFailedWithDetail', { command, detail })
     : translate('errors.git.commandFailed', { command })
@@ -50,26 +54,31 @@ export class GitCommandError extends Error {
   }
 }
 
-type GitOptions = Pick<RunOptions, 'env' | 'timeoutMs' | 'maxOutputBytes' | 'input'>
+type GitOptions = Pick<
+  RunOptions,
+  'env' | 'timeoutMs' | 'maxOutputBytes' | 'input' | 'onOutput'
+> & { mayCut?: boolean }
 
-/** Every git child starts here. Output beyond the limit is a failure, since half of it would mislead. */
+/**
+ * Every git child starts here. Output beyond the limit is a failure, since half of it would mislead,
+ * save for who says that its beginning will do.
+ */
 export async function execGit(
   args: readonly string[],
   cwd: string,
-  { env, timeoutMs, maxOutputBytes = Number.POSITIVE_INFINITY, input }: GitOptions = {},
+  { env, maxOutputBytes = Number.POSITIVE_INFINITY, mayCut = false, ...options }: GitOptions = {},
 ): Promise<GitOutput> {
   const result = await runProcess('git', [...args], {
     cwd,
     env: gitEnv(env),
-    timeoutMs,
     maxOutputBytes,
-    input,
+    ...options,
   })
   const { code, stdout, stderr } = result
   if (result.timedOut) {
     throw new Error(t('errors.git.subprocessTimedOut', { command: `git ${args.join(' ')}` }))
   }
-  if (result.truncated) throw new Error(`more than ${maxOutputBytes} bytes of output`)
+  if (result.truncated && !mayCut) throw new Error(`more than ${maxOutputBytes} bytes of output`)
   if (code !== 0) throw new GitCommandError(args, code ?? undefined, stdout, stderr)
   return { stdout, stderr }
 }

@@ -9,8 +9,9 @@ import type {
   WorktreeWorkspace,
 } from '../../shared/types/workspace'
 import { appLog } from '../base/app-log'
+import { extractGitHubPullRequestUrl } from '../git/github'
 import { failureDetail } from '../git/linked-task-checkouts'
-import { extractGitHubPullRequestUrl, resolvePullRequestHeadBranch } from '../git/pull-requests'
+import { resolvePullRequestHeadBranch } from '../git/pull-requests'
 import { inspectGitRepository } from '../git/repository'
 import {
   createGitWorktree,

@@ -56,6 +56,7 @@ import type {
   CommitMessageSuggestion,
   CommitOptions,
   GitConveyorStatus,
+  GitTarget,
   LinkedRepoStatus,
   LinkedTaskOptions,
   PullRequestOptions,
@@ -289,9 +290,9 @@ export interface BridgeRequests {
   'git:local-branches': () => string[]
   'git:switch-branch': (workspaceId: string, branch: string) => BranchChangeResult
   'git:create-branch': (workspaceId: string, name: string) => BranchChangeResult
-  'git:conveyor-commit': (options: CommitOptions) => GitConveyorStatus
-  'git:conveyor-push': () => GitConveyorStatus
-  'git:conveyor-create-pr': (options: PullRequestOptions) => PullRequestResult
+  'git:conveyor-commit': (target: GitTarget, options: CommitOptions) => GitConveyorStatus
+  'git:conveyor-push': (target: GitTarget) => GitConveyorStatus
+  'git:conveyor-create-pr': (target: GitTarget, options: PullRequestOptions) => PullRequestResult
 
   'notes:list': () => Note[]
   'notes:create': (input: NoteInput) => Note

@@ -5,7 +5,16 @@ export interface OpenPullRequest {
   url: string
 }
 
+/** What an action is meant for. It is refused once something else is in front of the user. */
+export interface GitTarget {
+  workspaceId: string
+  /** As the status named it. */
+  folder: string
+}
+
 export interface GitConveyorStatus {
+  /** The folder asked about; empty outside a repository. */
+  folder: string
   branch: string | null
   head: string
   lastCommitMessage: string | null
@@ -18,7 +27,6 @@ export interface GitConveyorStatus {
   upstreamBranch: string | null
   baseBranch: string | null
   aheadOfBase: number | null
-  remoteUrl: string | null
   pullRequestRepo: string | null
   openPullRequest: OpenPullRequest | null
 }

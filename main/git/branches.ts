@@ -1,0 +1,91 @@
+import { t } from '../../shared/i18n'
+import type { GitConveyorStatus } from '../../shared/types/git'
+import { type CheckoutState, readCheckoutState } from './checkout-state'
+import { getGitConveyorStatus, hasNoRepository } from './conveyor-status'
+import { activeGitOperation } from './operation-in-progress'
+import { GitCommandError, gitValue, runGit } from './run-git'
+
+const GIT_SWITCH_REFUSED_EXIT_CODE = 1
+const GIT_LISTED_PATH_PREFIX = '\t'
+
+/** An expected answer to the wish for another branch, with the text for the user. */
+export class GitSwitchRefusal extends Error {}
+
+export async function listLocalBranches(cwd: string): Promise<string[]> {
+  const args = ['for-each-ref', '--sort=refname', '--format=%(refname:lstrip=2)', 'refs/heads/']
+  try {
+    return (await gitValue(args, cwd)).split(/\r?\n/).filter(Boolean)
+  } catch (error) {
+    if (hasNoRepository(cwd, error)) return []
+    throw error
+  }
+}
+
+const hasChanges = ({ dirtyFiles, dirtySubmodules }: CheckoutState) =>
+  dirtyFiles > dirtySubmodules.length
+
+/** Git refused because of files that it ignores, and so shows nowhere: name them. */
+async function ignoredFilesRefusal(
+  cwd: string,
+  branch: string,
+  error: unknown,
+  before: CheckoutState,
+): Promise<GitSwitchRefusal | null> {
+  if (!(error instanceof GitCommandError) || error.exitCode !== GIT_SWITCH_REFUSED_EXIT_CODE) {
+    return null
+  }
+  const listed = error.stderr
+    .split(/\r?\n/)
+    .filter((line) => line.startsWith(GIT_LISTED_PATH_PREFIX))
+    .map((line) => line.slice(GIT_LISTED_PATH_PREFIX.length))
+  if (listed.length === 0) return null
+  const now = await readCheckoutState(cwd)
+  if (now.branch !== before.branch || now.head !== before.head) return null
+  if (hasChanges(now)) return new GitSwitchRefusal(t('errors.git.commitBeforeSwitch'))
+  const files = [...new Set(listed)].join('\n')
+  return new GitSwitchRefusal(t('errors.git.ignoredFilesBlockSwitch', { branch, files }))
+}
+
+export async function switchLocalBranch(cwd: string, branch: string): Promise<GitConveyorStatus> {
+  if (branch.startsWith('-') || !(await listLocalBranches(cwd)).includes(branch)) {
+    throw new GitSwitchRefusal(t('errors.git.localBranchRequired'))
+  }
+  const operation = await activeGitOperation(cwd)
+  if (operation) {
+    throw new GitSwitchRefusal(t('errors.git.operationInProgressSwitch', { operation }))
+  }
+  const before = await readCheckoutState(cwd)
+  if (hasChanges(before)) throw new GitSwitchRefusal(t('errors.git.commitBeforeSwitch'))
+  try {
+    await runGit(['switch', '--no-guess', '--no-overwrite-ignore', '--', branch], cwd)
+  } catch (error) {
+    throw (await ignoredFilesRefusal(cwd, branch, error, before)) ?? error
+  }
+  return getGitConveyorStatus(cwd)
+}
+
+async function isBranchName(cwd: string, name: string): Promise<boolean> {
+  if (name.startsWith('-')) return false
+  // Git puts a branch's name in place of shorthands such as "@{-1}".
+  const args = ['check-ref-format', '--branch', name]
+  return runGit(args, cwd).then(
+    ({ stdout }) => stdout.replace(/\r?\n$/, '') === name,
+    () => false,
+  )
+}
+
+/** At the commit checked out; changes not committed yet come along. */
+export async function createLocalBranch(cwd: string, name: string): Promise<GitConveyorStatus> {
+  if (!(await isBranchName(cwd, name))) {
+    throw new GitSwitchRefusal(t('errors.git.branchNameInvalid', { name }))
+  }
+  if ((await listLocalBranches(cwd)).includes(name)) {
+    throw new GitSwitchRefusal(t('errors.git.branchExists', { name }))
+  }
+  const operation = await activeGitOperation(cwd)
+  if (operation) {
+    throw new GitSwitchRefusal(t('errors.git.operationInProgressCreateBranch', { operation }))
+  }
+  await runGit(['switch', '--no-track', '--create', name], cwd)
+  return getGitConveyorStatus(cwd)
+}

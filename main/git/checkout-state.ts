@@ -1,0 +1,74 @@
+import { lookingGitEnv, runGit } from './run-git'
+
+export interface CheckoutState {
+  /** Null when HEAD is detached. */
+  branch: string | null
+  /** Empty on a branch without commits. */
+  head: string
+  /** The branch has an upstream, and that is known here. */
+  hasUpstream: boolean
+  ahead: number
+  behind: number
+  dirtyFiles: number
+  /** Without new files, and without what only the submodules below can commit. */
+  dirtyTrackedFiles: number
+  /** Submodules on the right commit but with changes inside: there is nothing to commit of them here. */
+  dirtySubmodules: string[]
+}
+
+const ARGS = [
+  'status',
+  '--porcelain=v2',
+  '-z',
+  '--branch',
+  '--ahead-behind',
+  '--untracked-files=all',
+]
+/** Blanks before the path in the row of a changed file. */
+const FIELDS_BEFORE_PATH = 8
+
+function isDirtyInsideOnly(row: string): boolean {
+  const [kind, columns = '', submodule = ''] = row.split(' ', 3)
+  return kind === '1' && columns.startsWith('.') && submodule.startsWith('S.')
+}
+
+function parseCheckoutState(output: string): CheckoutState {
+  const headers = new Map<string, string>()
+  const dirtySubmodules: string[] = []
+  let tracked = 0
+  let untracked = 0
+  const fields = output.split('\0').values()
+  for (const field of fields) {
+    const kind = field[0]
+    if (kind === '#') {
+      const [, name = '', value = ''] = /^# (\S+) (.*)$/s.exec(field) ?? []
+      headers.set(name, value)
+    } else if (kind === '?') untracked++
+    else if (kind === '1' || kind === '2' || kind === 'u') {
+      // The old name of a moved file stands in a field of its own.
+      if (kind === '2') fields.next()
+      if (isDirtyInsideOnly(field)) {
+        dirtySubmodules.push(field.split(' ').slice(FIELDS_BEFORE_PATH).join(' '))
+      } else tracked++
+    }
+  }
+  const head = headers.get('branch.oid') ?? ''
+  const branch = headers.get('branch.head') ?? ''
+  const counts = headers.get('branch.ab')
+  const [ahead = 0, behind = 0] = counts?.split(' ').map((count) => Math.abs(Number(count))) ?? []
+  return {
+    branch: branch === '(detached)' ? null : branch,
+    head: head === '(initial)' ? '' : head,
+    hasUpstream: counts !== undefined,
+    ahead,
+    behind,
+    dirtyFiles: tracked + untracked + dirtySubmodules.length,
+    dirtyTrackedFiles: tracked,
+    dirtySubmodules,
+  }
+}
+
+/** All that one look at the checkout tells. */
+export async function readCheckoutState(cwd: string): Promise<CheckoutState> {
+  return parseCheckoutState((await runGit(ARGS, cwd, lookingGitEnv())).stdout)
+}

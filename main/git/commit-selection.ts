@@ -1,0 +1,85 @@
+import { lstat, realpath } from 'node:fs/promises'
+import { isAbsolute, resolve } from 'node:path'
+import { gitDiffArgs } from '../../shared/git-diff'
+import { t } from '../../shared/i18n'
+import { isPathWithin } from '../base/confinement'
+import { gitValue, runGit } from './run-git'
+
+export interface CommitSelection {
+  /** The checkout's top folder; the paths below start there. */
+  worktreeRoot: string
+  paths: string[]
+  /** Those among them that git doesn't know yet. */
+  newFiles: string[]
+}
+
+const namesIn = (output: string) => output.split('\0').filter(Boolean)
+
+export const physicalWorktreeRoot = async (cwd: string): Promise<string> =>
+  realpath(await gitValue(['rev-parse', '--show-toplevel'], cwd))
+
+/** What a commit of the whole workspace takes: what the user has staged, if anything. */
+export async function hasStagedChanges(cwd: string): Promise<boolean> {
+  const args = gitDiffArgs('--cached', '--no-renames', '--name-only', '-z')
+  const [output, worktreeRoot, folder] = await Promise.all([
+    runGit(args, cwd),
+    physicalWorktreeRoot(cwd),
+    realpath(cwd),
+  ])
+  const staged = namesIn(output.stdout)
+  if (staged.some((path) => !isPathWithin(resolve(worktreeRoot, path), folder))) {
+    throw new Error(t('errors.git.stagedOutsideWorkspace'))
+  }
+  return staged.length > 0
+}
+
+/** Changed files below the folder that git knows, as paths from the checkout's top. */
+export async function unstagedPaths(cwd: string): Promise<string[]> {
+  const args = gitDiffArgs('--no-renames', '--name-only', '-z', '--', '.')
+  return namesIn((await runGit(args, cwd)).stdout)
+}
+
+async function resolveSelectedPaths(cwd: string, selected: readonly string[]) {
+  if (selected.length === 0) throw new Error(t('errors.git.commitSelectionEmpty'))
+  const [worktreeRoot, folder] = await Promise.all([physicalWorktreeRoot(cwd), realpath(cwd)])
+  const leadsOut = (path: string) =>
+    !path || isAbsolute(path) || !isPathWithin(resolve(worktreeRoot, path), folder)
+  if (selected.some(leadsOut)) throw new Error(t('errors.git.commitSelectionOutsideWorkspace'))
+  return { worktreeRoot, selected: [...new Set(selected)] }
+}
+
+const isOnDisk = (path: string) =>
+  lstat(path).then(
+    () => true,
+    () => false,
+  )
+
+/**
+ * The selected files that a commit can take: those that git knows, also where they were deleted,
+ * and the chosen new ones. Git lists everything, since so many names may not fit its command line.
+ */
+export async function resolveCommittablePaths(
+  cwd: string,
+  wanted: readonly string[],
+  chosenNewFiles: readonly string[] = [],
+): Promise<CommitSelection> {
+  const { worktreeRoot, selected } = await resolveSelectedPaths(cwd, wanted)
+  const list = async (...args: string[]) =>
+    new Set(namesIn((await runGit(['ls-files', '-z', ...args], worktreeRoot)).stdout))
+  const [known, addable] = await Promise.all([
+    list('--cached'),
+    chosenNewFiles.length > 0 ? list('--others', '--exclude-standard') : new Set<string>(),
+  ])
+  const isSelected = new Set(selected)
+  const refused = chosenNewFiles.find((path) => !isSelected.has(path) || !addable.has(path))
+  if (refused !== undefined) {
+    throw new Error(t('errors.git.newFileNotCommittable', { path: refused }))
+  }
+  const isChosen = new Set(chosenNewFiles)
+  const paths: string[] = []
+  for (const path of selected) {
+    const isUntracked = !known.has(path) && (await isOnDisk(resolve(worktreeRoot, path)))
+    if (isChosen.has(path) || !isUntracked) paths.push(path)
+  }
+  return { worktreeRoot, paths, newFiles: selected.filter((path) => isChosen.has(path)) }
+}

@@ -1,0 +1,79 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { gitSandbox } from '../../test/git'
+import { request } from '../../test/requests'
+import { openWorkspaces } from '../workspaces/testing'
+import type { WorkspaceManager } from '../workspaces/workspace-manager'
+import { registerGitConveyorHandlers } from './conveyor-handlers'
+
+const { git, path, repo, write } = gitSandbox()
+const broadcast = vi.fn()
+let manager: WorkspaceManager
+
+beforeAll(async () => {
+  manager = await openWorkspaces(path('data'))
+  registerGitConveyorHandlers({ workspaceManager: manager, broadcast })
+})
+afterAll(() => manager.stopAll())
+
+async function open(name: string) {
+  const folder = repo(name, { a: 'a' })
+  const { id } = await manager.createWorkspace(name, folder)
+  return { id, folder, target: { workspaceId: id, folder } }
+}
+
+test('an action goes to the workspace and folder that it was issued for, or nowhere', async () => {
+  await expect(request('git:conveyor-status')).rejects.toThrow('No active workspace')
+  const one = await open('one')
+  const two = await open('two')
+  manager.setActiveWorkspace(two.id)
+  write(one.folder, { a: '1' })
+  write(two.folder, { a: '2' })
+  const changed = 'The active workspace changed'
+  const message = 'Change'
+  for (const target of [one.target, { ...two.target, folder: one.folder }]) {
+    await expect(request('git:conveyor-commit', target, { message })).rejects.toThrow(changed)
+    await expect(request('git:conveyor-push', target)).rejects.toThrow(changed)
+    const pullRequest = request('git:conveyor-create-pr', target, { title: 'x', body: '' })
+    await expect(pullRequest).rejects.toThrow(changed)
+  }
+  const status = await request('git:conveyor-commit', two.target, { message })
+  expect(status).toMatchObject({ folder: two.folder, lastCommitMessage: message, dirtyFiles: 0 })
+  expect(git(one.folder, 'status', '--porcelain')).toBe('M a')
+})
+
+test('a request of the wrong shape runs nothing', async () => {
+  const { id, target } = await open('shapes')
+  manager.setActiveWorkspace(id)
+  const bad = [{ message: 'x', newFiles: [] }, { message: 1 }, { message: 'x', paths: null }, []]
+  for (const options of bad) {
+    const commit = request('git:conveyor-commit', target, options as never)
+    await expect(commit).rejects.toThrow('Commit message must be a string')
+  }
+  const withoutBase = { title: 'x', body: '', base: null }
+  await expect(request('git:conveyor-create-pr', target, withoutBase as never)).rejects.toThrow(
+    'Pull request title, body',
+  )
+  await expect(request('git:conveyor-push', id as never)).rejects.toThrow('must be strings')
+})
+
+test('branches change while no agent works, and every view hears of it', async () => {
+  const { id, folder } = await open('branches')
+  manager.setActiveWorkspace(id)
+  expect(await request('git:create-branch', id, 'topic')).toMatchObject({ ok: true })
+  expect(broadcast.mock.calls).toEqual([
+    ['event:file-change', { changeType: 'change', relativePath: '.' }],
+  ])
+  const { runtimeId } = manager.createSessionRuntime(id, null)
+  manager.setSessionRuntimeActivity(runtimeId, 'needs-approval')
+  const refusals = {
+    'Wait for all agents': await request('git:switch-branch', id, 'main'),
+    'The active workspace changed': await request('git:switch-branch', 'other', 'main'),
+  }
+  for (const [text, answer] of Object.entries(refusals)) {
+    expect(answer).toEqual({ ok: false, error: expect.stringContaining(text) })
+  }
+  manager.setSessionRuntimeActivity(runtimeId, null)
+  expect(await request('git:switch-branch', id, 'main')).toMatchObject({ ok: true })
+  expect(git(folder, 'branch', '--show-current')).toBe('main')
+  expect(broadcast).toHaveBeenCalledTimes(2)
+})

@@ -1,0 +1,80 @@
+import { existsSync } from 'node:fs'
+import type { GitConveyorStatus } from '../../shared/types/git'
+import { type BranchRoute, readBranchRoute } from './branch-route'
+import { readCheckoutState } from './checkout-state'
+import { findOpenPullRequest } from './pull-requests'
+import {
+  gitValue,
+  isGitUnavailableError,
+  isMissingRepositoryError,
+  withoutCredentials,
+} from './run-git'
+
+export const NOT_A_REPOSITORY_STATUS: GitConveyorStatus = Object.freeze({
+  folder: '',
+  branch: null,
+  head: '',
+  lastCommitMessage: null,
+  dirtyFiles: 0,
+  dirtyTrackedFiles: 0,
+  ahead: 0,
+  behind: 0,
+  hasUpstream: false,
+  pushRemote: null,
+  upstreamBranch: null,
+  baseBranch: null,
+  aheadOfBase: null,
+  pullRequestRepo: null,
+  openPullRequest: null,
+})
+
+/** A folder outside any repository, or an existing one on a machine without git. */
+export const hasNoRepository = (cwd: string, error: unknown): boolean =>
+  isMissingRepositoryError(error) || (isGitUnavailableError(error) && existsSync(cwd))
+
+async function countAheadOfBase(cwd: string, route: BranchRoute): Promise<number | null> {
+  const { baseRemote, baseBranch } = route
+  if (!baseRemote || !baseBranch) return null
+  const range = `refs/remotes/${baseRemote}/${baseBranch}..HEAD`
+  return gitValue(['rev-list', '--count', range, '--'], cwd).then(Number, () => null)
+}
+
+/** What every view of the way from changed files to a pull request asks first. */
+export async function getGitConveyorStatus(cwd: string): Promise<GitConveyorStatus> {
+  try {
+    return await readStatus(cwd)
+  } catch (error) {
+    if (hasNoRepository(cwd, error)) return NOT_A_REPOSITORY_STATUS
+    throw error
+  }
+}
+
+async function readStatus(cwd: string): Promise<GitConveyorStatus> {
+  const { branch, head, hasUpstream, ...checkout } = await readCheckoutState(cwd)
+  const { dirtyFiles, dirtyTrackedFiles, ahead, behind } = checkout
+  const route = await readBranchRoute(cwd, branch)
+  const { baseBranch, pullRequestRepo } = route
+  const mayHavePullRequest = hasUpstream && pullRequestRepo && branch && branch !== baseBranch
+  const [lastCommitMessage, aheadOfBase, openPullRequest] = await Promise.all([
+    head ? gitValue(['log', '-1', '--pretty=%s'], cwd).catch(() => '') : '',
+    head ? countAheadOfBase(cwd, route) : null,
+    mayHavePullRequest ? findOpenPullRequest(cwd, route) : null,
+  ])
+  return {
+    folder: cwd,
+    branch,
+    head,
+    lastCommitMessage: lastCommitMessage || null,
+    dirtyFiles,
+    dirtyTrackedFiles,
+    ahead,
+    behind,
+    hasUpstream,
+    pushRemote: route.pushRemote && withoutCredentials(route.pushRemote),
+    upstreamBranch: route.pushTarget?.branch ?? null,
+    baseBranch,
+    aheadOfBase,
+    pullRequestRepo,
+    openPullRequest,
+  }
+}

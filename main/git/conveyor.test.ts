@@ -1,0 +1,300 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { practiceGh } from '../../test/gh'
+import { gitSandbox } from '../../test/git'
+import { createLocalBranch, listLocalBranches, switchLocalBranch } from './branches'
+import { commitAll } from './commit'
+import { readCommitDiff } from './commit-diff'
+import { getGitConveyorStatus, NOT_A_REPOSITORY_STATUS } from './conveyor-status'
+import { ExpiringLookupCache } from './expiring-cache'
+import { extractGitHubPullRequestUrl, githubRepoFromRemote } from './github'
+import { createPullRequest, readPullRequestBody, updatePullRequestBody } from './pull-requests'
+import { pushBranch } from './push'
+
+const { git, path, repo, write, commit } = gitSandbox()
+
+const raw = (dir: string, file: string) => readFileSync(join(dir, file), 'utf8')
+const lastFiles = (dir: string) =>
+  git(dir, 'show', '--no-renames', '--name-only', '--format=', 'HEAD').split('\n').sort()
+/** Also what `git status` keeps to itself: flags such as that of a file left out of the checkout. */
+const indexOf = (dir: string) =>
+  [git(dir, 'status', '--porcelain'), git(dir, 'ls-files', '-t', '--stage')].join('\n')
+
+function refuseCommits(dir: string, text: string) {
+  const hook = join(dir, '.git/hooks/pre-commit')
+  mkdirSync(join(dir, '.git/hooks'), { recursive: true })
+  writeFileSync(hook, `#!/bin/sh\necho '${text}'\nexit 1\n`)
+  chmodSync(hook, 0o755)
+}
+
+/** A clone whose origin has a GitHub address, which leads to a bare repository here. */
+function published(name: string) {
+  const dir = repo(name, { 'a.txt': 'a\n', 'b.txt': 'b\n' })
+  const remote = path(`${name}.git`)
+  git(dir, 'clone', '--quiet', '--bare', dir, remote)
+  git(dir, 'remote', 'add', 'origin', `https://user:secret@github.com/acme/${name}.git`)
+  git(dir, 'config', `url.${remote}.insteadOf`, `https://user:secret@github.com/acme/${name}.git`)
+  git(dir, 'fetch', '--quiet')
+  git(dir, 'remote', 'set-head', 'origin', 'main')
+  git(dir, 'branch', '--quiet', '--set-upstream-to', 'origin/main')
+  const gh = practiceGh(path(`${name}-gh`), { [`acme/${name}`]: remote })
+  vi.stubEnv('PATH', gh.path)
+  return { dir, remote, gh }
+}
+beforeEach(() => vi.unstubAllEnvs())
+
+test.each([
+  ['git@github.com:acme/tool.git', 'acme/tool'],
+  ['ssh://git@github.com:22/acme/tool', 'acme/tool'],
+  ['https://token@GitHub.com/acme/tool.git\n', 'acme/tool'],
+  ['https://notgithub.com/acme/tool', null],
+  ['https://git.corp/github.com/acme/tool', null],
+  ['git@git.corp:github.com/acme/tool', null],
+  ['https://github.com.corp/acme/tool', null],
+  ['https://github.com/acme/tool/more', null],
+  ['/home/me/github.com/acme/tool', null],
+])('the repository of the remote %s', (url, expected) => {
+  expect(githubRepoFromRemote(url)).toBe(expected)
+})
+
+test('of all that is printed only the address of a pull request counts', () => {
+  const text = 'See https://github.com/cli/cli/releases\nhttps://github.com/a/b/pull/12\n'
+  expect(extractGitHubPullRequestUrl(text)).toBe('https://github.com/a/b/pull/12')
+})
+
+test('answers are shared and expire', async () => {
+  let now = 0
+  const cache = new ExpiringLookupCache<number>(60, () => now)
+  const load = vi.fn(async () => now)
+  await Promise.all([cache.get('a', load), cache.get('a', load)])
+  now = 59
+  expect(await cache.get('a', load)).toBe(0)
+  now = 60
+  expect(await cache.get('a', load)).toBe(60)
+  expect(load).toHaveBeenCalledTimes(2)
+})
+
+test('the status outside a repository, before the first commit and without a branch', async () => {
+  mkdirSync(path('plain'))
+  expect(await getGitConveyorStatus(path('plain'))).toBe(NOT_A_REPOSITORY_STATUS)
+  await expect(getGitConveyorStatus(path('nowhere'))).rejects.toThrow()
+  const dir = repo('young')
+  write(dir, { 'a.txt': 'a' })
+  const young = { branch: 'main', head: '', dirtyFiles: 1, dirtyTrackedFiles: 0, aheadOfBase: null }
+  expect(await getGitConveyorStatus(dir)).toMatchObject({ ...young, lastCommitMessage: null })
+  const head = commit(dir, 'First\n\nMore')
+  git(dir, 'checkout', '--quiet', '--detach')
+  const detached = { branch: null, head, lastCommitMessage: 'First', pushRemote: null }
+  expect(await getGitConveyorStatus(dir)).toMatchObject(detached)
+})
+
+test('from a topic begun on the base branch to its pull request', async () => {
+  const { dir, remote, gh } = published('topic')
+  const main = git(remote, 'rev-parse', 'main')
+  git(dir, 'switch', '--quiet', '--create', 'topic', '--track', 'origin/main')
+  // A tag of that name must not take the push.
+  git(dir, 'tag', 'topic')
+  git(dir, 'push', '--quiet', 'origin', 'refs/tags/topic')
+  write(dir, { 'a.txt': 'new\n' })
+  await expect(pushBranch(dir)).rejects.toThrow('Commit the working tree before pushing')
+  const before = await commitAll(dir, { message: ' Change a ' })
+  expect(before).toMatchObject({
+    folder: dir,
+    ahead: 1,
+    aheadOfBase: 1,
+    hasUpstream: true,
+    pushRemote: 'origin',
+    upstreamBranch: null,
+    baseBranch: 'main',
+    pullRequestRepo: 'acme/topic',
+    lastCommitMessage: 'Change a',
+  })
+  const request = { title: 'Change a', body: 'Why' }
+  await expect(createPullRequest(dir, request)).rejects.toThrow('Push the branch before')
+
+  const after = await pushBranch(dir)
+  expect(after).toMatchObject({ ahead: 0, upstreamBranch: 'topic', openPullRequest: null })
+  expect(git(remote, 'rev-parse', 'refs/heads/topic')).toBe(after.head)
+  expect(git(remote, 'rev-parse', 'main')).toBe(main)
+  expect(JSON.stringify(after)).not.toContain('secret')
+
+  const { url } = await createPullRequest(dir, request)
+  expect(url).toBe('https://github.com/acme/topic/pull/1')
+  expect(gh.pulls()).toMatchObject([{ base: 'main', head: 'acme:topic', title: 'Change a' }])
+  const lookups = gh.calls('pr list').length
+  for (let turn = 0; turn < 3; turn++) {
+    expect((await getGitConveyorStatus(dir)).openPullRequest).toEqual({ number: 1, url })
+  }
+  expect(gh.calls('pr list')).toHaveLength(lookups)
+  await expect(createPullRequest(dir, request)).rejects.toThrow(`#1 is already open`)
+  expect(gh.calls('pr list')).toHaveLength(lookups + 1)
+
+  gh.fail('pr edit', 'GraphQL: Projects (classic) is being deprecated (repository.projectCards)')
+  await updatePullRequestBody(dir, url!, '@body = "x"')
+  expect(await readPullRequestBody(dir, url!)).toBe('@body = "x"')
+})
+
+test('a fork asks for its pull request where it came from', async () => {
+  const { dir, gh } = published('fork')
+  git(dir, 'remote', 'add', 'upstream', 'git@github.com:source/fork.git')
+  git(dir, 'update-ref', 'refs/remotes/upstream/master', 'HEAD')
+  git(dir, 'switch', '--quiet', '--create', 'fix')
+  commit(dir, 'Fix')
+  const status = await pushBranch(dir)
+  expect(status).toMatchObject({
+    baseBranch: 'master',
+    pullRequestRepo: 'source/fork',
+    aheadOfBase: 1,
+  })
+  gh.fail('pr create', 'no such luck')
+  await expect(createPullRequest(dir, { title: 'Fix', body: '' })).rejects.toThrow(
+    'gh pr create failed: no such luck',
+  )
+  const args = gh.calls('pr create')[0]!.join(' ')
+  expect(args).toContain('--repo source/fork --base master --head acme:fix')
+})
+
+test('branches that a push must not guess about', async () => {
+  const { dir, remote } = published('guess')
+  git(dir, 'switch', '--quiet', '--create', 'local', '--track', 'main')
+  await expect(pushBranch(dir)).rejects.toThrow('whose upstream is the local repository')
+  git(dir, 'switch', '--quiet', '--create', 'mine')
+  git(dir, 'push', '--quiet', '--set-upstream', 'origin', 'HEAD:refs/heads/theirs')
+  const head = commit(dir, 'More')
+  expect(await pushBranch(dir)).toMatchObject({ upstreamBranch: 'theirs' })
+  expect(git(remote, 'rev-parse', 'theirs')).toBe(head)
+  git(dir, 'checkout', '--quiet', '--detach')
+  await expect(pushBranch(dir)).rejects.toThrow('Cannot push from a detached HEAD')
+})
+
+test('a commit takes what is staged, or else all changes of known files below the folder', async () => {
+  const dir = repo('whole', { 'in/a': 'a', 'in/b': 'b', 'in/gone': 'x', 'out/c': 'c' })
+  const inside = join(dir, 'in')
+  write(dir, { 'in/a': '1', 'in/b': '1', 'out/c': '1', 'in/new': 'n' })
+  git(dir, 'rm', '--quiet', '--cached', 'in/gone')
+  git(dir, 'add', 'in/a')
+  await commitAll(inside, { message: 'Staged' })
+  expect(lastFiles(dir)).toEqual(['in/a', 'in/gone'])
+  await commitAll(inside, { message: 'Rest' })
+  expect(lastFiles(dir)).toEqual(['in/b'])
+  await expect(commitAll(inside, { message: 'None' })).rejects.toThrow('No tracked changes')
+  git(dir, 'add', 'out/c')
+  await expect(commitAll(inside, { message: 'Out' })).rejects.toThrow(
+    'outside the active workspace',
+  )
+  await expect(commitAll(inside, { message: ' ' })).rejects.toThrow('message is required')
+  await expect(commitAll(inside, { message: 'x'.repeat(10_001) })).rejects.toThrow('10000')
+})
+
+test('a selected commit takes exactly the chosen files, whatever their names', async () => {
+  const dir = repo('chosen', { '*.txt': 'a', 'b.txt': 'b', 'old name': 'o', staged: 's' })
+  write(dir, { '*.txt': '1', 'b.txt': '1', 'new é': 'n', ignored: 'i', staged: '1', other: 'o' })
+  write(dir, { '.git/info/exclude': 'ignored\n' })
+  git(dir, 'rm', '--quiet', 'old name')
+  git(dir, 'add', 'staged')
+  const paths = ['*.txt', 'old name', 'new é', 'other']
+  await commitAll(dir, { message: 'Some', paths, newFiles: ['new é'] })
+  expect(git(dir, '-c', 'core.quotePath=false', 'show', '--name-only', '--format=')).toBe(
+    '*.txt\nnew é\nold name',
+  )
+  const left = git(dir, 'status', '--porcelain').split('\n').sort()
+  expect(left).toEqual(['?? other', 'M  staged', 'M b.txt'])
+  const attempt = (selected: string[], newFiles?: string[]) =>
+    commitAll(dir, { message: 'x', paths: selected, newFiles })
+  await expect(attempt([])).rejects.toThrow('No files are selected')
+  await expect(attempt(['other'])).rejects.toThrow('No tracked changes')
+  await expect(attempt(['../x'])).rejects.toThrow('must be inside the active workspace')
+  await expect(attempt(['ignored'], ['ignored'])).rejects.toThrow('ignored cannot be committed')
+})
+
+test('a refused commit leaves the index as it was', async () => {
+  const dir = repo('hook', { 'a.txt': 'a\n', hidden: 'published\n', readded: 'r\n' })
+  git(dir, 'update-index', '--skip-worktree', 'hidden')
+  git(dir, 'rm', '--quiet', '--cached', 'readded')
+  write(dir, { 'a.txt': 'b\n', 'new.txt': 'n\n', hidden: 'secret\n' })
+  refuseCommits(dir, 'No tabs, please')
+  const before = indexOf(dir)
+  const paths = ['a.txt', 'new.txt', 'readded']
+  await expect(
+    commitAll(dir, { message: 'A message', paths, newFiles: ['new.txt', 'readded'] }),
+  ).rejects.toThrow(/^git commit failed: No tabs, please$/)
+  expect(indexOf(dir)).toBe(before)
+  git(dir, 'add', 'readded')
+  const clean = indexOf(dir)
+  await expect(commitAll(dir, { message: 'All' })).rejects.toThrow('No tabs')
+  expect(indexOf(dir)).toBe(clean)
+})
+
+test('more files than fit a command line fit a commit', async () => {
+  const names = Array.from({ length: 10_000 }, (_, index) => `${index}-${'long'.repeat(55)}`)
+  const dir = repo('many', { start: '' })
+  write(dir, Object.fromEntries(names.map((name) => [name, ''])))
+  await commitAll(dir, { message: 'Many', paths: names, newFiles: names })
+  expect(git(dir, 'show', '--shortstat', '--format=')).toMatch(/^10000 files changed/)
+})
+
+test('changes inside a submodule are told apart from its commit', async () => {
+  const source = repo('library', { a: 'a' })
+  const dir = repo('with-submodule', { 'a.txt': 'a' })
+  git(dir, '-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', source, 'sub dir')
+  commit(dir, 'Add it')
+  write(dir, { 'sub dir/new': 'n' })
+  expect(await getGitConveyorStatus(dir)).toMatchObject({ dirtyFiles: 1, dirtyTrackedFiles: 0 })
+  for (const paths of [undefined, ['sub dir']]) {
+    await expect(commitAll(dir, { message: 'x', paths })).rejects.toThrow('inside them: sub dir')
+  }
+  commit(join(dir, 'sub dir'), 'Inside')
+  await commitAll(dir, { message: 'Follow' })
+  expect(lastFiles(dir)).toEqual(['sub dir'])
+})
+
+test('the diff of a commit to come, and what changes its fingerprint', async () => {
+  const dir = repo('described', { 'a.txt': 'a\n', 'b.txt': 'b\n' })
+  write(dir, { 'a.txt': 'one\n', 'b.txt': 'two\n', 'new.txt': 'three\n' })
+  const all = await readCommitDiff(dir)
+  expect(all?.diff).toMatch(/\+one[\s\S]*\+two/)
+  expect(all?.diff).not.toContain('three')
+  const before = indexOf(dir)
+  const some = await readCommitDiff(dir, { paths: ['a.txt', 'new.txt'], newFiles: ['new.txt'] })
+  expect(some?.diff).toMatch(/\+one[\s\S]*\+three/)
+  expect(some?.diff).not.toContain('two')
+  expect(indexOf(dir)).toBe(before)
+  expect((await readCommitDiff(dir))?.fingerprint).toBe(all?.fingerprint)
+
+  // Only the end of it differs, beyond what is kept of a diff.
+  write(dir, { 'a.txt': 'x'.repeat(99).concat('\n').repeat(200_000), 'b.txt': '1\n' })
+  const first = await readCommitDiff(dir)
+  write(dir, { 'b.txt': '2\n' })
+  const second = await readCommitDiff(dir)
+  expect(second?.diff).toBe(first?.diff)
+  expect(second?.fingerprint).not.toBe(first?.fingerprint)
+  git(dir, 'checkout', '--quiet', '.')
+  expect(await readCommitDiff(dir)).toBeNull()
+})
+
+test('branches are switched and made without losing anything', async () => {
+  const dir = repo('branching', { a: 'a' })
+  git(dir, 'switch', '--quiet', '--create', 'feature/x')
+  write(dir, { build: 'kept in this branch' })
+  commit(dir, 'With build')
+  git(dir, 'switch', '--quiet', 'main')
+  expect(await listLocalBranches(dir)).toEqual(['feature/x', 'main'])
+  write(dir, { '.git/info/exclude': 'build\n', build: 'local' })
+  await expect(switchLocalBranch(dir, 'feature/x')).rejects.toThrow(/out of the way.*\nbuild$/)
+  expect(raw(dir, 'build')).toBe('local')
+  for (const name of ['-b', 'origin/x']) {
+    await expect(switchLocalBranch(dir, name)).rejects.toThrow('Choose an existing local branch')
+  }
+  for (const name of ['bad..name', '-x', '@{-1}', '']) {
+    await expect(createLocalBranch(dir, name)).rejects.toThrow('is not a valid branch name')
+  }
+  await expect(createLocalBranch(dir, 'main')).rejects.toThrow('already exists')
+  write(dir, { a: 'changed' })
+  expect(await createLocalBranch(dir, 'topic')).toMatchObject({ branch: 'topic', dirtyFiles: 1 })
+  await expect(switchLocalBranch(dir, 'main')).rejects.toThrow('Commit or discard')
+  git(dir, 'stash', '--quiet')
+  git(dir, 'bisect', 'start')
+  await expect(switchLocalBranch(dir, 'main')).rejects.toThrow('Git bisect is in progress')
+  expect(existsSync(join(dir, 'build'))).toBe(true)
+})

@@ -210,9 +210,6 @@ export async function detectVellInstallations(force = false): Promise<VellInstal
   return installations.rows.map((row) => ({ ...row }))
 }
 
-export const firstDetectedInstallation = (rows: VellInstallation[]): VellInstallation | undefined =>
-  rows.find((row) => row.kind === 'vell') ?? rows[0]
-
 export function describeVellStartFailure(
   failure: VellStartFailure,
   translate: Translate = t,

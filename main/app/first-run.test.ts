@@ -1,16 +1,16 @@
-import { mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getVellResolution, resetVellResolution, setVellExecutableOverride } from '../agent/cli'
 import { vellInstalledCliPath, vellInstallRoot, vellReleaseDir } from '../agent/install-layout'
-import { loadAppSettings } from '../settings/app-settings'
+import { getSettingsPath, loadAppSettings } from '../settings/app-settings'
 import { adoptDetectedAgent } from './first-run'
 
 let home: string
-const put = (file: string) => {
+const put = (file: string, text = '') => {
   mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(file, '')
+  writeFileSync(file, text, { mode: 0o755 })
   return file
 }
 
@@ -28,8 +28,13 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('the first run settles on the agent that the user installed', async () => {
-  const qor = put(join(home, 'bin/qor'))
+test('the first run settles on the agent that the user installed, not on a namesake', async () => {
+  put(join(home, 'bin/qor'), '#!/bin/sh\necho usage: qor FILE')
+  await adoptDetectedAgent(await loadAppSettings())
+  expect(existsSync(getSettingsPath())).toBe(false)
+
+  resetVellResolution()
+  const qor = put(join(home, '.local/bin/qor'), '#!/bin/sh\necho 1.2.3')
   await adoptDetectedAgent(await loadAppSettings())
   expect(await loadAppSettings()).toMatchObject({ vellExecutablePath: qor, vellEngine: 'qor' })
 })

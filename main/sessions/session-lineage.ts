@@ -27,7 +27,8 @@ async function readRecord(path: string): Promise<SessionLineageRecord | null> {
   if (!stats) return null
   const { header, name, preview } = await readSessionMetadataCached(path, stats.mtimeMs)
   if (!header) return null
-  return { sessionId: sessionIdOf(path), path, name, preview, parentPath: header.parentSession }
+  const { parentSession: parentPath, cwd } = header
+  return { sessionId: sessionIdOf(path), path, name, preview, parentPath, cwd }
 }
 
 /** Every session with the one that it was forked from. */

@@ -46,6 +46,8 @@ export interface SessionLineageRecord {
   name: string | null
   preview: string | null
   parentPath: string | null
+  /** The folder that its agent worked in. */
+  cwd: string | null
 }
 
 /** When each archived session was archived, by session id. */

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type AgentScript, readCommands, readLog } from '../../dev/agent/testing'
+import { type AgentScript, qorAgent, readCommands, readLog } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
 import { openApp } from './app'
@@ -9,6 +9,7 @@ import { storeSession } from './session-files'
 
 async function openChat(
   script: (gate: (name: string) => { file: string }, home: string) => AgentScript,
+  engine: 'vell' | 'qor' = 'vell',
 ) {
   const home = createHome()
   const log = join(home, 'agent.log')
@@ -19,12 +20,18 @@ async function openChat(
   const app = await openApp({
     home,
     folder: home,
-    settings: { openToHomeOnLaunch: false },
+    settings: {
+      openToHomeOnLaunch: false,
+      ...(engine === 'qor' && {
+        vellEngine: engine,
+        vellExecutablePath: await qorAgent(join(home, 'bin')),
+      }),
+    },
     env: { VELL_AGENT_SCRIPT: scriptFile, VELL_AGENT_LOG: log },
   })
   const { page } = app
   const main = page.getByRole('main')
-  await page.getByText(/Vell running/).waitFor()
+  await page.getByText(/(Vell|Qorvell) running/).waitFor()
   return {
     page,
     main,
@@ -92,6 +99,33 @@ test('a turn streams, runs its tools and makes way for one queued prompt; a fail
   await queue.getByText(/Paused/).waitFor()
   await queue.getByText('four').waitFor()
   expect(told()).toEqual(['one', 'two', 'three'])
+})
+
+test('with an agent that reports on every prompt, queued ones still leave one at a time', async () => {
+  const { page, say, open, told, reads } = await openChat(
+    (gate) => ({
+      on: {
+        prompt: ['one', 'two', 'three'].map((name) => [
+          { run: [{ say: `Answer ${name}.` }, { wait: gate(name) }] },
+        ]),
+      },
+    }),
+    'qor',
+  )
+  await say('first')
+  await reads('first', 'Answer one.')
+  const queue = page.getByRole('region', { name: 'Queued messages' })
+  for (const text of ['second', 'third']) {
+    await say(text)
+    await queue.getByText(text).waitFor()
+  }
+  open('one')
+  await reads('second', 'Answer two.')
+  expect(told()).toEqual(['first', 'second'])
+  await queue.getByText('third').waitFor()
+  open('two')
+  await reads('first', 'Answer one.', 'second', 'Answer two.', 'third', 'Answer three.')
+  await page.getByRole('button', { name: 'Stop generating' }).waitFor()
 })
 
 test('a refused prompt says why; a killed agent leaves what it said and what happened', async () => {

@@ -23,6 +23,7 @@ test('sessions stand below the one they were forked from', () => {
     name: null,
     preview: null,
     parentPath,
+    cwd: null,
   })
   const tree = buildLineageTree([
     session('/b', '/a/'),

@@ -11,38 +11,36 @@ export function LineageTree({
   nodes,
   depth = 0,
   currentPath,
-  onSwitch,
+  onOpen,
 }: {
   nodes: SessionLineageNode[]
   depth?: number
   currentPath: string | null
-  onSwitch: (path: string) => void
+  onOpen: (session: SessionLineageNode) => void
 }) {
   const indent = depth * 14 + 8
-  return nodes.map(({ path, name, sessionId, preview, children }) => (
-    <Fragment key={path}>
-      <li>
-        <button
-          type="button"
-          className="quiet lineage-node"
-          style={{ paddingLeft: indent, minWidth: `calc(${indent}px + 16rem)` }}
-          aria-current={path === currentPath}
-          onClick={() => onSwitch(path)}
-        >
-          <GitBranch />
-          <span ref={path === currentPath ? bringIntoView : undefined} className="truncate">
-            {getSessionTitle(name, sessionId, preview)}
-          </span>
-        </button>
-      </li>
-      <LineageTree
-        nodes={children}
-        depth={depth + 1}
-        currentPath={currentPath}
-        onSwitch={onSwitch}
-      />
-    </Fragment>
-  ))
+  return nodes.map((node) => {
+    const { path, name, sessionId, preview, children } = node
+    return (
+      <Fragment key={path}>
+        <li>
+          <button
+            type="button"
+            className="quiet lineage-node"
+            style={{ paddingLeft: indent, minWidth: `calc(${indent}px + 16rem)` }}
+            aria-current={path === currentPath}
+            onClick={() => onOpen(node)}
+          >
+            <GitBranch />
+            <span ref={path === currentPath ? bringIntoView : undefined} className="truncate">
+              {getSessionTitle(name, sessionId, preview)}
+            </span>
+          </button>
+        </li>
+        <LineageTree nodes={children} depth={depth + 1} currentPath={currentPath} onOpen={onOpen} />
+      </Fragment>
+    )
+  })
 }
 
 function bringIntoView(title: HTMLElement | null): void {

@@ -2,6 +2,7 @@ import '../controls/page.css'
 import './timeline.css'
 import { Activity, Copy, GitFork, Trash2 } from 'lucide-react'
 import { useEffect } from 'react'
+import { baseName } from '../../shared/paths'
 import { inBackground } from '../failures'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
@@ -24,7 +25,7 @@ function Branches() {
   const lineage = useAppStore((state) => state.lineage)
   const currentPath = useAppStore((state) => state.sessionState?.sessionFile ?? null)
   const engine = useAppStore((state) => state.vellEngine)
-  const { forkFrom, cloneBranch, switchSession, loadForkMessages, loadLineage } =
+  const { forkFrom, cloneBranch, openSessionItem, loadForkMessages, loadLineage } =
     useAppStore.getState()
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a fork puts another session in front
@@ -77,7 +78,15 @@ function Branches() {
             <LineageTree
               nodes={lineage}
               currentPath={currentPath}
-              onSwitch={(path) => void switchSession(path)}
+              onOpen={({ path, cwd }) =>
+                inBackground(
+                  openSessionItem({
+                    path,
+                    projectPath: cwd ?? '',
+                    projectName: baseName(cwd ?? ''),
+                  }),
+                )
+              }
             />
           </ul>
         </>

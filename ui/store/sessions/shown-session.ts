@@ -33,7 +33,9 @@ export interface SessionSlice {
   awaitedSessionFile: string | null
   switchSession: (sessionPath: string, projectPath?: string) => Promise<void>
   reloadActiveSession: (options?: { refreshList?: boolean }) => Promise<void>
-  openSessionItem: (session: SessionListEntry) => Promise<void>
+  openSessionItem: (
+    session: Pick<SessionListEntry, 'path' | 'projectPath' | 'projectName'>,
+  ) => Promise<void>
   refreshSessionState: () => Promise<void>
   refreshSessionStats: () => Promise<void>
 }

@@ -22,6 +22,7 @@ function connect(onEvent: () => void): LineReader {
     onReady: () => {},
     onEvent,
     onParseError: fail,
+    onOwingChange: () => {},
   })
   return new LineReader({ onLine: (line) => protocol.handleLine(line), onOverlongLine: fail })
 }

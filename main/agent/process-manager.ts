@@ -47,6 +47,7 @@ export interface VellExit {
 
 interface VellRpcEvents {
   'dialog-answered': [id: string]
+  'owing-change': []
   'status-change': [status: VellStatus['status']]
   'startup-phase': [phase: VellStartupPhase]
   event: [event: AgentEvent]
@@ -61,6 +62,7 @@ interface VellRpcEvents {
 /** Names under which no agent may speak: those above, and "error", which throws when unheard. */
 const OWN_EVENTS = new Set<unknown>([
   'dialog-answered',
+  'owing-change',
   'status-change',
   'startup-phase',
   'event',
@@ -106,6 +108,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
         }
       },
       onParseError: (line) => this.emit('parse-error', line),
+      onOwingChange: () => this.emit('owing-change'),
     })
   }
 
@@ -117,6 +120,11 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
       engine: this.getEngineKind(),
       startupPhase: this.startupPhase,
     }
+  }
+
+  /** It works on something that it reports no turn of, such as a compaction. */
+  get owesAnswer(): boolean {
+    return this.protocol.owesAnswer
   }
 
   getStreamingText(): StreamingTextSnapshot {

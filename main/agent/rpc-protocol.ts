@@ -4,6 +4,7 @@ import type { AgentEvent, AgentRpcResponse, StreamingTextSnapshot } from '../../
 import { isRecord } from '../../shared/values'
 import { awakeTimeout } from '../base/awake-timeout'
 import { isRpcChunkFrame, RpcFrameDecoder } from './frame-decoder'
+import { OwedAnswers } from './owed-answers'
 import { PromptResults } from './prompt-results'
 import { StreamingTextTracker } from './streaming-text'
 
@@ -42,6 +43,8 @@ interface RpcHost {
   onReady(): void
   onEvent(event: AgentEvent): void
   onParseError(line: string): void
+  /** It has begun to owe an answer, or owes none any more. */
+  onOwingChange(): void
 }
 
 export const encodeFrame = (frame: object) => `${JSON.stringify(frame)}${JSONL_NEWLINE}`
@@ -51,10 +54,17 @@ export class RpcProtocol {
   private readonly pendingResponses = new Map<string, WaitingCommand>()
   private readonly streamingText = new StreamingTextTracker()
   private readonly promptResults = new PromptResults()
+  private readonly owedAnswers: OwedAnswers
   private rpcFrameDecoder = new RpcFrameDecoder()
   private nextRequestId = 1
 
-  constructor(private readonly host: RpcHost) {}
+  constructor(private readonly host: RpcHost) {
+    this.owedAnswers = new OwedAnswers(() => host.onOwingChange())
+  }
+
+  get owesAnswer(): boolean {
+    return this.owedAnswers.isOwing
+  }
 
   sendCommand<Data = Record<string, unknown>>(
     command: AgentRpcCommand,
@@ -79,6 +89,7 @@ export class RpcProtocol {
         reject,
         stopWaiting,
       })
+      this.owedAnswers.noteCommand(id, command.type)
       input.write(line, (error) => {
         if (error) this.take(id)?.reject(error)
       })
@@ -94,7 +105,9 @@ export class RpcProtocol {
       this.host.onParseError(line)
       return
     }
-    if (frame) this.handleFrame(frame)
+    if (!frame) return
+    this.handleFrame(frame)
+    this.owedAnswers.observe(frame)
   }
 
   getStreamingText(): StreamingTextSnapshot {
@@ -112,6 +125,7 @@ export class RpcProtocol {
 
   rejectAllPending(reason: string): void {
     this.promptResults.reset()
+    this.owedAnswers.forget()
     for (const id of [...this.pendingResponses.keys()]) this.take(id)?.reject(new Error(reason))
   }
 

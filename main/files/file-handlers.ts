@@ -1,3 +1,4 @@
+import { isBusy } from '../../shared/agent-activity'
 import { t } from '../../shared/i18n'
 import { check, isString, isStringArray } from '../base/arguments'
 import { handle } from '../base/handle'
@@ -11,8 +12,6 @@ interface FileHandlerDeps {
 }
 
 const optionalPath = (value: unknown) => (isString(value) ? value : undefined)
-
-const BUSY_ACTIVITIES = ['working', 'needs-approval']
 
 /** The page names no folder: all but the discard goes to the active workspace's files. */
 export function registerFileHandlers({
@@ -58,10 +57,8 @@ export function registerFileHandlers({
       'workspaceId and non-empty string patches are required',
     )
     const service = requireService(workspaceManager.getFileService(workspaceId))
-    const isBusy = workspaceManager
-      .getSessionRuntimes(workspaceId)
-      .some(({ activity }) => activity !== null && BUSY_ACTIVITIES.includes(activity))
-    check(!isBusy, t('diff.discard.agentWorking'))
+    const isAgentBusy = workspaceManager.getSessionRuntimes(workspaceId).some(isBusy)
+    check(!isAgentBusy, t('diff.discard.agentWorking'))
     await service.discardFileDiff(patches)
   })
   handle('file:watch-demand', (demanded) => {

@@ -45,6 +45,8 @@ export async function listGitWorktrees(cwd: string): Promise<GitWorktreeEntry[]>
   return parseGitWorktrees(stdout.trim())
 }
 
+export const FALLBACK_SLUG = 'tab'
+
 export function slugifyWorktreePart(value: string): string {
   const slug = value
     .normalize('NFKD')
@@ -52,7 +54,7 @@ export function slugifyWorktreePart(value: string): string {
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
-  return slug || 'tab'
+  return slug || FALLBACK_SLUG
 }
 
 export function worktreeTargetPath(worktreesDir: string, repoRoot: string, suffix: string): string {

@@ -1,11 +1,11 @@
+import { isBusy } from '../../shared/agent-activity'
 import { isLive, type SessionRuntimeEntry } from './runtime-table'
 
 export const MAX_LIVE_SESSION_RUNTIMES = 6
 
 const isEvictable = (entry: SessionRuntimeEntry, activeRuntimeId: string | null): boolean =>
   entry.info.runtimeId !== activeRuntimeId &&
-  entry.info.activity !== 'working' &&
-  entry.info.activity !== 'needs-approval' &&
+  !isBusy({ activity: entry.info.activity, owesAnswer: entry.manager.owesAnswer }) &&
   entry.startsInFlight === 0 &&
   entry.manager.getStatus().status === 'running'
 

@@ -1,3 +1,4 @@
+import { isBusy } from '../../shared/agent-activity'
 import type { VellStartOptions } from '../../shared/types/agent'
 import type { PermissionMode } from '../../shared/types/permissions'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
@@ -13,12 +14,11 @@ import type { WorkspaceManager } from './workspace-manager'
 export function followPermissionMode(manager: WorkspaceManager): (mode: PermissionMode) => void {
   let chosen: PermissionMode | null = null
 
-  const isOutdated = ({ runtimeId, status, activity }: SessionRuntimeInfo) =>
+  const isOutdated = (runtime: SessionRuntimeInfo) =>
     chosen !== null &&
-    status === 'running' &&
-    activity !== 'working' &&
-    activity !== 'needs-approval' &&
-    manager.permissionModeOf(runtimeId) !== chosen
+    runtime.status === 'running' &&
+    !isBusy(runtime) &&
+    manager.permissionModeOf(runtime.runtimeId) !== chosen
 
   async function startOptions(
     runtimeId: string,

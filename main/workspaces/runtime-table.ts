@@ -1,3 +1,4 @@
+import { isWorking } from '../../shared/agent-activity'
 import { pathGroupKey } from '../../shared/paths'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import type { VellRpcManager } from '../agent/process-manager'
@@ -25,10 +26,6 @@ export const isLive = (entry: SessionRuntimeEntry): boolean => {
   const { status } = entry.manager.getStatus()
   return status === 'starting' || status === 'running' || entry.startsInFlight > 0
 }
-
-/** A question to the user doesn't end the turn. */
-const isAtWork = (activity: SessionRuntimeInfo['activity']): boolean =>
-  activity === 'working' || activity === 'needs-approval'
 
 /** The open session tabs: who they are, which file each holds, which one is shown. */
 export class RuntimeTable {
@@ -128,6 +125,7 @@ export class RuntimeTable {
     return {
       ...entry.info,
       ...entry.manager.getStatus(),
+      owesAnswer: entry.manager.owesAnswer,
       active: entry.info.runtimeId === this.activeRuntimeId,
     }
   }
@@ -155,7 +153,7 @@ export class RuntimeTable {
     entry.info = {
       ...entry.info,
       activity,
-      ...(isAtWork(activity) && !isAtWork(before) && { workingSince: now }),
+      ...(isWorking({ activity }) && !isWorking({ activity: before }) && { workingSince: now }),
     }
     this.push(entry)
   }

@@ -286,6 +286,7 @@ export class SessionRuntimes {
       entry.info.runtimeId !== this.table.activeRuntimeId &&
       entry.info.sessionPath !== null &&
       entry.info.activity === null &&
+      !entry.manager.owesAnswer &&
       entry.startsInFlight === 0 &&
       entry.manager.getStatus().status !== 'starting'
 

@@ -78,6 +78,7 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
     table.push(entry)
   })
   on('startup-phase', () => table.push(entry))
+  on('owing-change', () => table.push(entry))
   on('agent_start', () => {
     entry.agentRunStarts++
     const { promptRefusal: _, ...info } = entry.info

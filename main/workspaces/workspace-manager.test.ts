@@ -51,6 +51,24 @@ test('of seven tabs the longest idle one stops, keeps its session and revives on
   expect(statuses()).toEqual(['running', 'stopped', ...Array(5).fill('running')])
 })
 
+test('a compaction in the background outlives the limit on live agents', async () => {
+  const { id } = await manager.createWorkspace('a', folder('a'))
+  const gate = sandbox.path(`compacted-${round}`)
+  const busy = await openTab(id, {
+    on: { compact: [{ wait: { file: gate } }, { reply: { data: {} } }] },
+  })
+  const compaction = manager.getSessionManager(busy.runtimeId)!.sendCommand({ type: 'compact' })
+  for (let i = 0; i < 6; i++) await openTab(id)
+  expect(manager.getSessionRuntime(busy.runtimeId)).toMatchObject({
+    status: 'running',
+    owesAnswer: true,
+  })
+  writeFileSync(gate, '')
+  expect(await compaction).toMatchObject({ success: true })
+  await openTab(id)
+  expect(manager.getSessionRuntime(busy.runtimeId)?.status).toBe('stopped')
+})
+
 test('a tab closed while its agent starts leaves no agent behind', async () => {
   const { id } = await manager.createWorkspace('a', folder('a'))
   const { runtimeId } = manager.createNewSessionRuntime(id)
@@ -142,6 +160,20 @@ test('a worktree tab is made, found again by its task, and kept while it holds w
   // Stopped, or refused since its folder was gone already.
   expect((await opened).status).toMatch(/^(stopped|error)$/)
   expect(manager.getSessionRuntimes(clean.id)).toEqual([])
+})
+
+test('a task never gets the worktree of another one that is called alike', async () => {
+  await manager.createWorkspace('app', folder('app'))
+  const open = (task: string) => manager.createWorktreeWorkspace({ name: task, taskPrompt: task })
+  const tasks = ['Fix login', 'Fix', '修复登录问题', '增加测试']
+  const tabs = []
+  for (const task of tasks) tabs.push(await open(task))
+  expect(new Set(tabs.map(({ path }) => path)).size).toBe(tasks.length)
+
+  const [kept] = tabs
+  writeFileSync(join(kept!.path, 'work.txt'), 'precious')
+  await manager.removeWorkspace(kept!.id)
+  expect(await open('Fix login')).toMatchObject({ path: kept!.path, managed: false })
 })
 
 test('a worktree of the user is never handed to an agent', async () => {

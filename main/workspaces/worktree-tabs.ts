@@ -15,6 +15,7 @@ import { resolvePullRequestHeadBranch } from '../git/pull-requests'
 import { inspectGitRepository } from '../git/repository'
 import {
   createGitWorktree,
+  FALLBACK_SLUG,
   type GitWorktreeEntry,
   listGitWorktrees,
   removeGitWorktree,
@@ -30,19 +31,19 @@ const TASK_LABEL_LENGTH = 60
 
 const normaliseTask = (task: string): string => task.trim().replace(/\s+/g, ' ').toLowerCase()
 
-/** The start of the branch name that a tab made for this task would have got. */
-function generatedBranchPrefix(task: string): string {
+/** Whether a tab made for this task would have got the branch, but for its id. */
+function isGeneratedFor(branch: string, task: string): boolean {
   const label = (task.split(/\r?\n/, 1)[0] ?? '').trim().slice(0, TASK_LABEL_LENGTH)
-  return label && `${GENERATED_BRANCH_PREFIX}${slugifyWorktreePart(label)}-`.toLowerCase()
+  const slug = slugifyWorktreePart(label)
+  // Every task without a Latin letter gets this one: it tells nothing about the task.
+  if (slug === FALLBACK_SLUG) return false
+  const prefix = `${GENERATED_BRANCH_PREFIX}${slug}-`
+  return branch.startsWith(prefix) && /^\d+-[a-z0-9]+$/.test(branch.slice(prefix.length))
 }
 
 function isNamedByTask(branch: string, task: string): boolean {
   const name = branch.toLowerCase()
-  const prefix = generatedBranchPrefix(task)
-  return (
-    (prefix !== '' && name.startsWith(prefix)) ||
-    (name.includes('/') && normaliseTask(task).includes(name))
-  )
+  return isGeneratedFor(name, task) || (name.includes('/') && normaliseTask(task).includes(name))
 }
 
 /** A tab on a new worktree, so that its agent's edits never touch the source checkout. */

@@ -77,6 +77,8 @@ export interface SessionRuntimeInfo extends VellStatus {
   activity: SessionRuntimeActivity | null
   /** When the turn began that it works on, or worked on last. */
   workingSince?: number
+  /** Its agent works on a command outside a turn, such as a compaction. */
+  owesAnswer?: boolean
   active: boolean
   promptRefusal?: string
   closed?: true

@@ -1,3 +1,4 @@
+import { isWorking } from '../../../shared/agent-activity'
 import { promptResultRefusal, reportsNoAgentRun } from '../../../shared/prompt-outcome'
 import type {
   AgentEvent,
@@ -31,7 +32,6 @@ import { resumeSendQueue, settleSendQueue } from '../prompts/queued'
 import { enqueueAttachBackfill } from '../sessions/history'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../shown/list'
 import { isBetweenSessions, whileShown } from '../shown/navigation'
-import { isWorking } from '../shown/runtime-state'
 import type { GetStore, SetStore, Slice } from '../store'
 import { handleExtensionRequest } from './extension-requests'
 

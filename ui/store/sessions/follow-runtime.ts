@@ -1,3 +1,4 @@
+import { isWorking } from '../../../shared/agent-activity'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
@@ -12,7 +13,7 @@ import {
   isSessionChanging,
   requestedSession,
 } from '../shown/navigation'
-import { agentOfRuntime, isWorking, withoutRuntime } from '../shown/runtime-state'
+import { agentOfRuntime, withoutRuntime } from '../shown/runtime-state'
 import type { GetStore, SetStore } from '../store'
 import { enqueueAttachBackfill } from './history'
 

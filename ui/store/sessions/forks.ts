@@ -36,14 +36,17 @@ let pendingResend: { messageId: string; text: string; run: Promise<boolean> } | 
 export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
   forkMessages: [],
   lineage: [],
-  confirmSessionChange: async (change) =>
-    !get().isStreaming ||
-    get().requestConfirm({
+  confirmSessionChange: async (change) => {
+    const { isStreaming, sessionRuntimes, activeSessionRuntimeId, requestConfirm } = get()
+    const runtime = sessionRuntimes[activeSessionRuntimeId ?? '']
+    if (!isStreaming && !runtime?.owesAnswer) return true
+    return requestConfirm({
       title: t('store.confirm.stillWorkingTitle'),
       ...sessionChangePrompt(change),
       cancelLabel: t('store.confirm.keepWorkingLabel'),
       danger: true,
-    }),
+    })
+  },
   setSessionName: async (name) => {
     try {
       await window.vellDesktop.session.setName(name)

@@ -1,3 +1,4 @@
+import { isWorking } from '../../../shared/agent-activity'
 import { messageOf } from '../../../shared/values'
 import { inBackground, refusalOf } from '../../failures'
 import { t } from '../../i18n'
@@ -13,7 +14,7 @@ import {
   sessionLoadGeneration,
   whileMainMoves,
 } from '../shown/navigation'
-import { agentOfRuntime, isWorking } from '../shown/runtime-state'
+import { agentOfRuntime } from '../shown/runtime-state'
 import { createStaleGuard } from '../stale-guard'
 import type { GetStore, SetStore } from '../store'
 

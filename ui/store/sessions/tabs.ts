@@ -1,3 +1,4 @@
+import { isBusy } from '../../../shared/agent-activity'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
 import { refusalOf } from '../../failures'
@@ -10,7 +11,7 @@ import {
   whileShownCloses,
   whileUserStays,
 } from '../shown/navigation'
-import { isWorking, withoutRuntime } from '../shown/runtime-state'
+import { withoutRuntime } from '../shown/runtime-state'
 import type { AppStore, GetStore, SetStore, Slice } from '../store'
 import { isGlobalWorkflowOpen } from '../views/workflows'
 import { followRuntime } from './follow-runtime'
@@ -63,7 +64,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
   closeSessionTab: async (runtimeId) => {
     const runtime = get().sessionRuntimes[runtimeId]
     if (!runtime) return
-    if (isWorking(runtime)) {
+    if (isBusy(runtime)) {
       const confirmed = await get().requestConfirm({
         title: t('store.confirm.closeSessionTabTitle'),
         message: t('store.confirm.closeSessionTabMessage'),

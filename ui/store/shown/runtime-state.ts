@@ -1,10 +1,6 @@
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import type { AppStore } from '../store'
 
-export function isWorking({ activity }: Pick<SessionRuntimeInfo, 'activity'>): boolean {
-  return activity === 'working' || activity === 'needs-approval'
-}
-
 /** The chat's agent as its runtime's record tells it. */
 export function agentOfRuntime(
   runtime: SessionRuntimeInfo,

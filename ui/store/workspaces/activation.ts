@@ -1,3 +1,4 @@
+import { isWorking } from '../../../shared/agent-activity'
 import { messageOf } from '../../../shared/values'
 import { inBackground } from '../../failures'
 import { t } from '../../i18n'
@@ -7,7 +8,7 @@ import { returnQueuedFor } from '../prompts/send-queue'
 import { chatInFront } from '../sessions/switch'
 import { scheduleSessionListRefresh } from '../shown/list'
 import { arriveAtSession, beginNavigation, whileMainMoves } from '../shown/navigation'
-import { agentOfRuntime, isWorking } from '../shown/runtime-state'
+import { agentOfRuntime } from '../shown/runtime-state'
 import { createStaleGuard } from '../stale-guard'
 import type { AppStore, GetStore, SetStore } from '../store'
 

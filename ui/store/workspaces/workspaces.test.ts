@@ -208,6 +208,14 @@ test('trust goes to the folder asked about, also when another one is shown by th
   expect(bridge.callsTo('permission-rules:set-workspace-trust')).toEqual([[true, '/project']])
 })
 
+test('a project moved to the folder of another one leads to that', async () => {
+  const { get, set, bridge } = await openStore({ 'workspace:set-active': () => OTHER })
+  set({ workspaces: [WORKSPACE, OTHER] })
+  void get().changeWorkspaceFolder(WORKSPACE.id, `${OTHER.path}/`)
+  await eventually(() => expect(bridge.callsTo('workspace:set-active')).toEqual([[OTHER.id]]))
+  expect(bridge.callsTo('workspace:change-path')).toEqual([])
+})
+
 test('a double click makes one tab', async () => {
   const { get, bridge } = await openStore({ 'workspace:create-tab': () => OTHER })
   await Promise.all([get().createWorktreeTab(), get().createWorktreeTab()])

@@ -207,6 +207,12 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
     },
     changeWorkspaceFolder: async (workspaceId, folder) => {
       const { activeWorkspace, confirmSessionChange, confirmDiscardEditorChanges } = get()
+      // Of two projects on one folder, each would keep the other from opening its sessions.
+      const owner = workspaceOn(get(), folder)
+      if (owner && owner.id !== workspaceId) {
+        await get().activateWorkspace(owner.id)
+        return
+      }
       const isActive = activeWorkspace?.id === workspaceId
       if (isActive && !(await confirmSessionChange('changeFolder'))) return
       if (isActive && !(await confirmDiscardEditorChanges())) return

@@ -31,7 +31,7 @@ async function openChat(
   })
   const { page } = app
   const main = page.getByRole('main')
-  await page.getByText(/(Vell|Qor\w*) running/).waitFor()
+  await page.getByText(/running \(PID/).waitFor()
   return {
     page,
     main,

@@ -9,7 +9,7 @@ import {
 } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from '../i18n'
-import type { TimelineEvent } from '../store/chat/timeline'
+import type { TimelineEvent } from '../model/timeline/entries'
 import { formatDuration, formatTimestamp } from './durations'
 
 const ICONS = {

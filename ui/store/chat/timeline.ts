@@ -1,23 +1,7 @@
-import { generateId } from '../../ids'
+import type { TimelineEvent } from '../../model/timeline/entries'
 import type { Slice } from '../store'
 
 const MAX_ENTRIES = 500
-
-export interface TimelineEvent {
-  id: string
-  type: 'system' | 'assistant_message' | 'tool_start' | 'tool_end' | 'compaction' | 'retry'
-  kind?: 'agent-run'
-  timestamp: number
-  title: string
-  detail?: string
-  status: 'running' | 'success' | 'error'
-  metadata?: { toolCallId: string }
-  /** In milliseconds, once a running entry is closed. */
-  duration?: number
-}
-
-export type TimelineEntry = Omit<TimelineEvent, 'id' | 'timestamp'>
-export type ClosingStatus = Exclude<TimelineEvent['status'], 'running'>
 
 export interface TimelineSlice {
   /** The agent's activity in the shown session. */
@@ -34,23 +18,3 @@ export const createTimelineSlice: Slice<TimelineSlice> = (set) => ({
     })),
   clearTimeline: () => set({ timelineEvents: [] }),
 })
-
-export function timelineEvent(entry: TimelineEntry): TimelineEvent {
-  return { id: generateId(), timestamp: Date.now(), ...entry }
-}
-
-/** For an agent whose further events don't come here: nothing of it keeps turning. */
-export const closeAllRunning = (events: TimelineEvent[], status: ClosingStatus): TimelineEvent[] =>
-  events.map((event) => (event.status === 'running' ? { ...event, status } : event))
-
-export function closeMostRecentRunning(
-  events: TimelineEvent[],
-  matches: (event: TimelineEvent) => boolean,
-  status: ClosingStatus,
-): TimelineEvent[] {
-  const index = events.findLastIndex((event) => event.status === 'running' && matches(event))
-  const event = events[index]
-  return event
-    ? events.with(index, { ...event, status, duration: Date.now() - event.timestamp })
-    : events
-}

@@ -6,8 +6,8 @@ import {
   isSubagentTool,
   type SubagentToolEvent,
 } from '../../model/tasks/tool-tasks'
+import type { StreamingToolCall } from '../shown/live-turn'
 import type { AppStore, SetStore } from '../store'
-import type { StreamingToolCall } from './messages'
 
 interface ToolRun {
   toolCallId: string

@@ -4,8 +4,8 @@ import { isStoppedAnswer, parseAgentMessage } from '../../model/messages/agent-m
 import { splitClaudeCliMarkers } from '../../model/messages/claude-cli-markers'
 import { settleToolCalls } from '../../model/messages/running-tool-calls'
 import type { ChatMessage, ChatToolCall } from '../../model/messages/types'
+import type { StreamingToolCall, StreamingToolCalls } from '../shown/live-turn'
 import type { AppStore, GetStore, SetStore } from '../store'
-import type { StreamingToolCall, StreamingToolCalls } from './messages'
 import { forgetStreamedText } from './streamed-text'
 
 /** An answer is finished: its text goes into the transcript, its tool calls go on. */

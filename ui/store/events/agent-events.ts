@@ -11,27 +11,28 @@ import { isRecord } from '../../../shared/values'
 import { t } from '../../i18n'
 import { parseAgentMessage, stripAnsi } from '../../model/messages/agent-message'
 import { applyQorLifecycle, applyQorProgress } from '../../model/tasks/tasks'
-import { normalizeVellCommands } from '../agent/settings'
-import { addNotice, idleTurnState } from '../chat/messages'
-import { streamDelta, streamedField } from '../chat/streamed-text'
 import {
   closeAllRunning,
   closeMostRecentRunning,
   type TimelineEntry,
   type TimelineEvent,
   timelineEvent,
-} from '../chat/timeline'
+} from '../../model/timeline/entries'
+import { normalizeVellCommands } from '../agent/settings'
+import { addNotice } from '../chat/messages'
+import { streamDelta, streamedField } from '../chat/streamed-text'
 import { endTool, startTool, streamToolCall, updateTool } from '../chat/tool-calls'
 import { commitAnswer, completeTurn } from '../chat/turn'
 import { noteAgentEvent } from '../chat/turn-activity'
-import { noteTurnFailure, turnFailed } from '../chat/turn-outcome'
 import { latestPromptAwaitsRun, noteAgentRun } from '../prompts/agent-runs'
 import { endTurnWithoutAgent } from '../prompts/deliver'
 import { consumeLocalEcho } from '../prompts/local-echoes'
 import { resumeSendQueue, settleSendQueue } from '../prompts/queued'
 import { enqueueAttachBackfill } from '../sessions/history'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../shown/list'
+import { idleTurnState } from '../shown/live-turn'
 import { isBetweenSessions, whileShown } from '../shown/navigation'
+import { noteTurnFailure, turnFailed } from '../shown/turn-outcome'
 import type { GetStore, SetStore, Slice } from '../store'
 import { handleExtensionRequest } from './extension-requests'
 

@@ -6,6 +6,7 @@ import { completeTurn } from '../chat/turn'
 import { acceptedPromptAwaitsRun } from '../prompts/agent-runs'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
 import { historyLoadingRuntime, isHistoryUnread } from '../shown/history-loads'
+import { leaveChat } from '../shown/leave-chat'
 import {
   arriveAtSession,
   isBetweenSessions,
@@ -52,8 +53,7 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
   if (isBetweenSessions()) arriveAtSession()
   // Main has begun a session: the turn in the chat is of the one that is left, and goes on there.
   if (!known && isSessionChanging() && requestedSession() === null) {
-    get().clearMessages()
-    set({ sessionState: null, sessionStats: null })
+    leaveChat(set, { sessionLoading: false })
   }
 
   if (runtime.workspaceId === get().activeWorkspace?.id) {

@@ -10,6 +10,7 @@ import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
 import { shownSession } from '../shown/identity'
+import { leaveChat } from '../shown/leave-chat'
 import { whileShownCloses, whileUserStays } from '../shown/navigation'
 import type { Slice } from '../store'
 import { switchToReplacement } from './switch'
@@ -132,7 +133,7 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
           if (result.replacementSessionPath) {
             await switchToReplacement(set, get, result.replacementSessionPath)
           } else {
-            get().clearMessages()
+            leaveChat(set, { sessionLoading: true })
             await get().createNewSession()
           }
         }

@@ -2,10 +2,12 @@ import { isWorking } from '../../../shared/agent-activity'
 import { messageOf } from '../../../shared/values'
 import { inBackground, refusalOf } from '../../failures'
 import { t } from '../../i18n'
-import { addNotice, idleTurnState } from '../chat/messages'
+import { addNotice } from '../chat/messages'
 import { shownWorkspaceId } from '../prompts/composer'
 import { returnQueuedFor } from '../prompts/send-queue'
+import { leaveChat } from '../shown/leave-chat'
 import { scheduleSessionListRefresh } from '../shown/list'
+import { idleTurnState } from '../shown/live-turn'
 import {
   arriveAtSession,
   beginNavigation,
@@ -36,9 +38,7 @@ export async function switchToReplacement(
   get: GetStore,
   path: string,
 ): Promise<void> {
-  // The agent's state may be the replacement's already, the messages are still the old ones.
-  get().clearMessages()
-  set({ sessionLoading: true })
+  leaveChat(set, { sessionLoading: true })
   await get().switchSession(path, get().activeWorkspace?.path)
 }
 
@@ -98,16 +98,7 @@ async function showSession(
     addNotice(get, content)
   }
   leaveSession(get().activeSessionRuntimeId)
-  get().clearMessages()
-  set({
-    sessionLoading: true,
-    awaitedSessionFile: path,
-    sessionState: null,
-    sessionStats: null,
-    activeSessionRuntimeId: null,
-    // Main keeps the dialog of the agent that is left and shows it again on return.
-    extensionUiRequest: null,
-  })
+  leaveChat(set, { sessionLoading: true, awaitedSessionFile: path, activeSessionRuntimeId: null })
   try {
     const runtime = await whileMainMoves(window.vellDesktop.session.switch(path, projectPath))
     const refusal = refusalOf(runtime)

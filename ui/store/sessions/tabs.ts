@@ -3,8 +3,10 @@ import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
 import { refusalOf } from '../../failures'
 import { t } from '../../i18n'
-import { addNotice, idleTurnState } from '../chat/messages'
+import { addNotice } from '../chat/messages'
+import { leaveChat } from '../shown/leave-chat'
 import { scheduleSessionListRefresh } from '../shown/list'
+import { idleTurnState } from '../shown/live-turn'
 import {
   beginNavigation,
   whileMainMoves,
@@ -48,7 +50,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
         resumeLoading(set, get)
         return
       }
-      showNewSession(set, get, runtime, {
+      showNewSession(set, runtime, {
         composerFocusRequested: true,
         newSessionStartSuppressed: false,
         sessionLoading: false,
@@ -100,11 +102,9 @@ async function showNextTab(set: SetStore, get: GetStore, path: string | null): P
     await switchToReplacement(set, get, file)
     return
   }
-  get().clearMessages()
-  set({
-    sessionState: null,
-    sessionStats: null,
+  leaveChat(set, {
     sessionLoading: false,
+    ...(next && { extensionUiRequest: get().extensionUiRequest }),
     ...(!next && {
       activeSessionRuntimeId: null,
       vellStatus: 'stopped',

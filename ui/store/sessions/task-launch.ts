@@ -35,7 +35,7 @@ export async function launchTask(
       window.vellDesktop.session.launchTask({ workspaceId: worktree?.id ?? workspaceId, prompt }),
     )
     if (!isCurrent()) return false
-    showNewSession(set, get, runtime, { sessionLoading: true })
+    showNewSession(set, runtime, { sessionLoading: true })
     if (worktree?.isReused) addNotice(get, t('store.messages.reusedWorktree'))
     scheduleSessionListRefresh(get)
     return true

@@ -23,12 +23,9 @@ export function agentOfRuntime(
   }
 }
 
-/**
- * Its agent is starting, even if the record was made a moment before, and has asked nothing yet.
- * Main keeps the question of the one that is left and shows it again on return.
- */
+/** Its agent is starting, even if the record was made a moment before. */
 export function agentOfNewRuntime(runtime: SessionRuntimeInfo) {
-  const agent = { ...agentOfRuntime(runtime), extensionUiRequest: null }
+  const agent = agentOfRuntime(runtime)
   return agent.vellStatus === 'stopped' ? { ...agent, vellStatus: 'starting' as const } : agent
 }
 

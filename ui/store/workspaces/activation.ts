@@ -3,19 +3,29 @@ import { messageOf } from '../../../shared/values'
 import { inBackground } from '../../failures'
 import { t } from '../../i18n'
 import { workspaceHasLiveVell } from '../agent/process'
-import { addNotice, idleTurnState } from '../chat/messages'
+import { addNotice } from '../chat/messages'
 import { returnQueuedFor } from '../prompts/send-queue'
 import { chatInFront } from '../sessions/switch'
+import { leaveChat } from '../shown/leave-chat'
 import { scheduleSessionListRefresh } from '../shown/list'
 import { arriveAtSession, beginNavigation, whileMainMoves } from '../shown/navigation'
 import { agentOfRuntime } from '../shown/runtime-state'
 import { createStaleGuard } from '../stale-guard'
-import type { AppStore, GetStore, SetStore } from '../store'
+import type { GetStore, SetStore } from '../store'
 
 export interface ActivationOptions {
   /** The caller switches to a session right after. */
   awaitingSession?: boolean
   skipDirtyConfirm?: boolean
+}
+
+/** The agent of a workspace that is entered, and the file beside its chat. */
+const NOTHING_OPEN = {
+  previewTarget: null,
+  editorDirty: false,
+  vellPid: null,
+  vellError: null,
+  newSessionStartSuppressed: false,
 }
 
 /** Fast clicks ask for the next one, or the same again, before any is shown. */
@@ -37,18 +47,16 @@ export async function showWorkspace(
     get().setPermissionRulesDraft('workspace', null)
     beginNavigation()
     arriveAtSession()
-    get().clearMessages()
-    const isLive = workspaceHasLiveVell(get().sessionRuntimes, id)
-    set(({ workspaces }) => {
-      const place = workspaces.findIndex((known) => known.id === id)
-      return {
-        workspaces: place < 0 ? [...workspaces, workspace] : workspaces.with(place, workspace),
-        activeWorkspace: workspace,
-        ...(isLatest() && { awaitedWorkspaceId: null }),
-        ...noSession(),
-        vellStatus: isLive ? 'running' : 'stopped',
-        sessionLoading: isLive || awaitingSession,
-      }
+    const { workspaces, sessionRuntimes } = get()
+    const place = workspaces.findIndex((known) => known.id === id)
+    const isLive = workspaceHasLiveVell(sessionRuntimes, id)
+    leaveChat(set, {
+      workspaces: place < 0 ? [...workspaces, workspace] : workspaces.with(place, workspace),
+      activeWorkspace: workspace,
+      ...(isLatest() && { awaitedWorkspaceId: null }),
+      ...NOTHING_OPEN,
+      vellStatus: isLive ? 'running' : 'stopped',
+      sessionLoading: isLive || awaitingSession,
     })
     inBackground(window.vellDesktop.ui.flushPendingPrompts(id))
     scheduleSessionListRefresh(get)
@@ -87,11 +95,8 @@ export async function adoptMainSideActivation(
   beginNavigation()
   arriveAtSession()
   get().setPermissionRulesDraft('workspace', null)
-  // What is on screen belongs to the workspace that is gone.
-  get().clearMessages()
-  set({
-    ...noSession(),
-    ...idleTurnState(),
+  leaveChat(set, {
+    ...NOTHING_OPEN,
     activeSessionRuntimeId: null,
     timelineEvents: [],
     vellStatus: 'stopped',
@@ -103,17 +108,4 @@ export async function adoptMainSideActivation(
   if (previousId === null) return
   const isOpened = await get().openLastSession()
   if (!isOpened && get().activeWorkspace?.id === activeWorkspace.id) await get().startVell()
-}
-
-function noSession(): Partial<AppStore> {
-  return {
-    sessionState: null,
-    sessionStats: null,
-    extensionUiRequest: null,
-    previewTarget: null,
-    editorDirty: false,
-    vellPid: null,
-    vellError: null,
-    newSessionStartSuppressed: false,
-  }
 }

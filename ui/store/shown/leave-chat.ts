@@ -1,0 +1,34 @@
+import { closeAllRunning } from '../../model/timeline/entries'
+import type { AppStore, SetStore } from '../store'
+import { forgetHistoryLoad } from './history-loads'
+import { idleTurnState } from './live-turn'
+import { forgetTurnFailure } from './turn-outcome'
+
+/**
+ * The only way out of a chat: nothing of its session stays. The agent and its runtime do, since
+ * main's records may have named the next ones by then; `next` says what is known of that session.
+ */
+export function leaveChat(
+  set: SetStore,
+  next: Pick<AppStore, 'sessionLoading'> & Partial<AppStore>,
+): void {
+  forgetHistoryLoad()
+  forgetTurnFailure()
+  set(({ timelineEvents }) => ({
+    ...idleTurnState(),
+    timelineEvents: closeAllRunning(timelineEvents, 'success'),
+    messages: [],
+    promptHistory: [],
+    sessionState: null,
+    sessionStats: null,
+    awaitedSessionFile: null,
+    // Main keeps the question of the agent that is left and shows it again on return.
+    extensionUiRequest: null,
+    subagentTasks: [],
+    subagentEventsSupported: false,
+    selectedSubagentTaskId: null,
+    teamTranscriptSelection: null,
+    composerAssignee: null,
+    ...next,
+  }))
+}

@@ -1,5 +1,6 @@
+import { existsSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, isAbsolute, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import type {
   Dialog,
   MessageBoxOptions,
@@ -37,6 +38,20 @@ const startFolder = (path: string | undefined, isFolder: boolean): string => {
 
 const absolute = (path: string) => resolve(path.replace(/^~(?=$|[\\/])/, () => homedir()))
 
+/** Native dialogs ask by themselves before a file is written over. */
+async function mayBeReplaced(path: string, window: BrowserWindow | undefined): Promise<boolean> {
+  if (!existsSync(path)) return true
+  const answer = await ask('message', window, {
+    type: 'warning',
+    message: `"${basename(path)}" already exists. Do you want to replace it?`,
+    detail: path,
+    buttons: ['Replace', 'Cancel'],
+    defaultId: 1,
+    cancelId: 1,
+  })
+  return answer?.response === 0
+}
+
 export const dialog = {
   async showMessageBox(...args: Args<MessageBoxOptions>): Promise<MessageBoxReturnValue> {
     const { window, options } = read(args)
@@ -54,11 +69,18 @@ export const dialog = {
 
   async showSaveDialog(...args: Args<SaveDialogOptions>): Promise<SaveDialogReturnValue> {
     const { window, options } = read(args)
-    const path = await ask('save', window, {
-      ...options,
-      start: startFolder(options.defaultPath, false),
-    })
-    return { canceled: !path, filePath: path ? absolute(path) : '' }
+    for (let defaultPath = options.defaultPath; ; ) {
+      const answer = await ask('save', window, {
+        ...options,
+        defaultPath,
+        start: startFolder(defaultPath, false),
+      })
+      if (!answer) return { canceled: true, filePath: '' }
+      const filePath = absolute(answer)
+      const isFolder = statSync(filePath, { throwIfNoEntry: false })?.isDirectory()
+      if (!isFolder && (await mayBeReplaced(filePath, window))) return { canceled: false, filePath }
+      defaultPath = isFolder ? join(filePath, basename(options.defaultPath ?? '')) : filePath
+    }
   },
 
   showErrorBox(title: string, content: string): void {

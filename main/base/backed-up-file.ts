@@ -1,6 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { setAsideSync, writeStoreFile } from './store-file'
 
+export interface Parsed<Content> {
+  content: Content
+  /** False when entries were passed over, which the next write would lose. */
+  isWhole: boolean
+}
+
 /** A store's file with the last good one beside it, for lists that the user can't make again. */
 export class BackedUpFile<Content> {
   private text = ''
@@ -10,7 +16,7 @@ export class BackedUpFile<Content> {
   constructor(
     private readonly path: string,
     /** Undefined for a text that is no such file. */
-    private readonly parse: (text: string) => Content | undefined,
+    private readonly parse: (text: string) => Parsed<Content> | undefined,
   ) {}
 
   async read(): Promise<Content | undefined> {
@@ -41,7 +47,7 @@ export class BackedUpFile<Content> {
     const current = await readText(this.path)
     // A damaged file must not take the place of the good copy.
     if (current !== undefined) {
-      if (this.parse(current) === undefined) setAsideSync(this.path)
+      if (!this.parse(current)?.isWhole) setAsideSync(this.path)
       else await writeStoreFile(this.backupPath, current)
     }
     await writeStoreFile(this.path, text)
@@ -53,7 +59,7 @@ export class BackedUpFile<Content> {
 
   private async readOne(path: string): Promise<Content | undefined> {
     const text = await readText(path).catch(() => undefined)
-    return text === undefined ? undefined : this.parse(text)
+    return text === undefined ? undefined : this.parse(text)?.content
   }
 }
 

@@ -16,12 +16,18 @@ export class JsonFile {
     private readonly failure: string,
   ) {}
 
-  /** Undefined without a file of the right kind; a wrong one is set aside before the next write. */
-  async read<T>(isRight: (value: unknown) => value is T): Promise<T | undefined> {
+  /**
+   * Undefined without a file of the right kind. A wrong one is set aside before the next write,
+   * and so is one whose entries will not all be written again.
+   */
+  async read<T>(
+    isRight: (value: unknown) => value is T,
+    isWhole: (value: T) => boolean = () => true,
+  ): Promise<T | undefined> {
     try {
       const value: unknown = JSON.parse(await readFile(this.path, 'utf8'))
+      this.isDamaged = !isRight(value) || !isWhole(value)
       if (isRight(value)) return value
-      this.isDamaged = true
     } catch (error) {
       this.isDamaged = (error as NodeJS.ErrnoException).code !== 'ENOENT'
     }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -25,6 +26,15 @@ test('a failed write rejects, keeps no temporary file and does not block the nex
   await writeStoreFile(path, 'newer')
   expect(await readFile(path, 'utf8')).toBe('newer')
   expect(await readdir(dir)).toEqual(['a.json'])
+})
+
+test('the next process clears away what a killed one left', async () => {
+  const dir = await folder()
+  const { pid } = spawnSync(process.execPath, ['-e', ''])
+  const [dead, living] = [`a.json.${pid}-0123abcd.tmp`, `a.json.${process.ppid}-0123abcd.tmp`]
+  for (const name of [dead, living, 'own.tmp']) await writeFile(join(dir, name), '')
+  await writeStoreFile(join(dir, 'b.json'), '')
+  expect((await readdir(dir)).sort()).toEqual([living, 'b.json', 'own.tmp'])
 })
 
 test('a damaged file is kept under a new name', async () => {

@@ -1,15 +1,14 @@
 import { randomBytes } from 'node:crypto'
 import { renameSync } from 'node:fs'
-import { mkdir, open, rename, rm } from 'node:fs/promises'
-import { basename, dirname } from 'node:path'
+import { mkdir, readdir, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { appLog } from './app-log'
+import { isLeftover, replaceFile, temporarySuffix } from './replace-file'
 
 // Every store of the data directory writes through here: a reader, or the next
 // start after a crash, finds the old file or the new one, never half of either.
 
 const queues = new Map<string, Promise<void>>()
-const temporaryName = (path: string) =>
-  `${path}.${process.pid}-${randomBytes(4).toString('hex')}.tmp`
 
 interface WriteOptions {
   /** File permission bits; secrets pass 0o600. */
@@ -23,31 +22,32 @@ export function writeStoreFile(
   options: WriteOptions = {},
 ): Promise<void> {
   const previous = queues.get(path) ?? Promise.resolve()
-  const write = previous.catch(() => {}).then(() => replaceFile(path, content, options))
-  queues.set(path, write)
+  const written = previous.catch(() => {}).then(() => write(path, content, options))
+  queues.set(path, written)
   const forget = () => {
-    if (queues.get(path) === write) queues.delete(path)
+    if (queues.get(path) === written) queues.delete(path)
   }
-  write.then(forget, forget)
-  return write
+  written.then(forget, forget)
+  return written
 }
 
-async function replaceFile(path: string, content: string | Uint8Array, { mode }: WriteOptions) {
-  const temporary = temporaryName(path)
-  await mkdir(dirname(path), { recursive: true })
-  try {
-    const file = await open(temporary, 'wx', mode)
-    try {
-      await file.writeFile(content)
-      await file.sync()
-    } finally {
-      await file.close()
-    }
-    await rename(temporary, path)
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {})
-    throw error
-  }
+const sweptFolders = new Set<string>()
+
+/** Removes what a killed process of ours has left, when a folder is first written to. */
+async function sweep(folder: string): Promise<void> {
+  if (sweptFolders.has(folder)) return
+  sweptFolders.add(folder)
+  const names = await readdir(folder).catch(() => [])
+  await Promise.all(
+    names.filter(isLeftover).map((name) => rm(join(folder, name), { force: true }).catch(() => {})),
+  )
+}
+
+async function write(path: string, content: string | Uint8Array, { mode }: WriteOptions) {
+  const folder = dirname(path)
+  await mkdir(folder, { recursive: true })
+  await sweep(folder)
+  await replaceFile(path, content, path + temporarySuffix(), undefined, mode)
 }
 
 /** Moves a file that can't be parsed out of the way, so that nothing overwrites it. Answers its new name. */

@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { readFile, stat, writeFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
 import { t } from '../../shared/i18n'
@@ -15,6 +15,7 @@ import {
   refusal,
   resolveInsideWorkspace,
 } from '../base/confinement'
+import { writeUserFile } from '../base/user-file'
 import { discardPatches } from '../git/discard-changes'
 import { watchGitHead } from '../git/head-watch'
 import {
@@ -120,7 +121,7 @@ export class FileService {
       throw new Error(t('errors.fileService.notUtf8', { path }))
     }
     try {
-      await writeFile(path, content)
+      await writeUserFile(path, content)
     } catch (error) {
       throw describeWriteError(error, path)
     }

@@ -8,7 +8,7 @@ import type { RepoFolder, RepoSet, RepoSetDraft, RepoSetMember } from '../../sha
 import { isRecord } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { isString } from '../base/arguments'
-import { BackedUpFile } from '../base/backed-up-file'
+import { BackedUpFile, type Parsed } from '../base/backed-up-file'
 import { getGuiDataPath } from '../base/data-dir'
 import { inspectGitRepository } from './repository'
 import { gitValue, isMissingRepositoryError } from './run-git'
@@ -81,10 +81,13 @@ function isRepoSet(value: unknown): value is RepoSet {
   )
 }
 
-function parseRepoSets(text: string): RepoSet[] | undefined {
+function parseRepoSets(text: string): Parsed<RepoSet[]> | undefined {
   try {
     const stored: unknown = JSON.parse(text)
-    if (isRecord(stored) && Array.isArray(stored.sets)) return stored.sets.filter(isRepoSet)
+    if (isRecord(stored) && Array.isArray(stored.sets)) {
+      const content = stored.sets.filter(isRepoSet)
+      return { content, isWhole: content.length === stored.sets.length }
+    }
   } catch {
     // Not JSON: the backup may be.
   }

@@ -5,6 +5,8 @@ import { JsonFile } from '../base/json-file'
 
 const ARCHIVED_SESSIONS_FILE = 'archived-sessions.json'
 
+const isTime = (value: unknown): value is number => typeof value === 'number'
+
 /** Which sessions the user put away, by session id, and when. */
 export class ArchivedSessionsManager {
   private readonly file: JsonFile
@@ -37,8 +39,11 @@ export class ArchivedSessionsManager {
 
   private load(): Promise<Map<string, number>> {
     this.loading ??= this.file
-      .read(isRecord)
-      .then((stored) => new Map(Object.entries((stored ?? {}) as ArchivedSessionMap)))
+      .read(isRecord, (stored) => Object.values(stored).every(isTime))
+      .then((stored = {}) => {
+        const entries = Object.entries(stored)
+        return new Map(entries.filter((entry): entry is [string, number] => isTime(entry[1])))
+      })
     return this.loading
   }
 

@@ -1,9 +1,9 @@
-import { writeFile } from 'node:fs/promises'
 import { dialog } from 'electron'
 import { t } from '../../shared/i18n'
 import type { AgentMessage, AgentSessionState } from '../../shared/types/agent'
 import type { DialogResult } from '../../shared/types/system'
 import { isRecord } from '../../shared/values'
+import { writeUserFile } from '../base/user-file'
 import { sessionHistoryToMarkdown } from './history-markdown'
 import { readSessionEntries } from './session-file'
 import { sessionIdOf } from './session-folders'
@@ -49,7 +49,7 @@ export async function exportHistory(
       filters: [{ name: t('chat.history.exportFileFilter'), extensions: ['md'] }],
     })
     if (canceled || !filePath) return { ok: false, canceled: true }
-    await writeFile(filePath, markdown)
+    await writeUserFile(filePath, markdown)
     return { ok: true, path: filePath }
   } catch (error) {
     return { ok: false, error: (error as Error).message }

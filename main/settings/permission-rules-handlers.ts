@@ -1,4 +1,3 @@
-import { writeFile } from 'node:fs/promises'
 import { dialog } from 'electron'
 import { t } from '../../shared/i18n'
 import { PERMISSION_RULES_FILE_NAME } from '../../shared/permission-rules'
@@ -6,7 +5,7 @@ import type { Workspace } from '../../shared/types/workspace'
 import { messageOf } from '../../shared/values'
 import { check, isOptionalString } from '../base/arguments'
 import { handle } from '../base/handle'
-import { writeStoreFile } from '../base/store-file'
+import { writeUserFile } from '../base/user-file'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import {
   buildWorkspaceRulesStatus,
@@ -15,6 +14,7 @@ import {
   importRules,
   readRules,
   removeWorkspaceRules,
+  replaceRules,
   saveWorkspaceRules,
   workspaceRulesPath,
 } from './permission-rules'
@@ -59,7 +59,7 @@ export function registerPermissionRulesHandlers({
     try {
       checkScope(scope)
       const content = formatRules(rules)
-      if (scope === 'global') await writeStoreFile(getGlobalPermissionRulesPath(), content)
+      if (scope === 'global') await replaceRules(getGlobalPermissionRulesPath(), content)
       else await saveWorkspaceRules(workspaceManager.requireActiveWorkspace().path, content)
       return { ok: true }
     } catch (error) {
@@ -91,7 +91,7 @@ export function registerPermissionRulesHandlers({
         filters: fileFilters(),
       })
       if (canceled || !filePath) return { ok: false, canceled: true }
-      await writeFile(filePath, content).catch((error) => {
+      await writeUserFile(filePath, content).catch((error) => {
         console.error('Failed to write exported permission rules file:', error)
         throw error
       })

@@ -1,4 +1,11 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { readLog, scriptEnv } from '../../dev/agent/testing'
@@ -53,6 +60,13 @@ test('without a workspace only the global rules exist', async () => {
     exists: true,
   })
   expect((await request('permission-rules:workspace-status')).workspacePath).toBeNull()
+})
+
+test('rules that a typo has spoilt are kept when new ones are saved', async () => {
+  writeFileSync(path('data/permission-rules.json'), '{ "version": 1, "rules": [,] }')
+  expect(await request('permission-rules:set', 'global', [])).toEqual({ ok: true })
+  const aside = readdirSync(path('data')).find((name) => name.includes('rules.json.damaged'))
+  expect(readFileSync(path('data', aside ?? ''), 'utf8')).toContain('[,]')
 })
 
 test('rules of a workspace are told, written, damaged and removed', async () => {

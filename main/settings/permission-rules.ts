@@ -11,7 +11,7 @@ import type { PermissionRule, WorkspaceRulesStatus } from '../../shared/types/pe
 import { messageOf } from '../../shared/values'
 import { resolveInsideWorkspace } from '../base/confinement'
 import { getGuiDataPath } from '../base/data-dir'
-import { writeStoreFile } from '../base/store-file'
+import { setAsideSync, writeStoreFile } from '../base/store-file'
 import { loadAppSettings, saveAppSettings } from './app-settings'
 import { workspaceTrustStore } from './workspace-trust'
 
@@ -57,9 +57,15 @@ export async function importRules(path: string): Promise<PermissionRule[]> {
 const writableWorkspaceRulesPath = (folder: string) =>
   resolveInsideWorkspace(folder, workspaceRulesPath(folder), 'write')
 
+/** A file that can't be understood may hold rules that a typo has spoilt: it is kept. */
+export async function replaceRules(path: string, content: string): Promise<void> {
+  await readRules(path).catch(() => setAsideSync(path))
+  await writeStoreFile(path, content)
+}
+
 export async function saveWorkspaceRules(folder: string, content: string): Promise<void> {
   const path = await writableWorkspaceRulesPath(folder)
-  await writeStoreFile(path, content)
+  await replaceRules(path, content)
   // No need to warn the user of rules that they wrote themselves.
   const { permissionRulesAckWorkspaces: known } = await loadAppSettings(folder)
   if (!known.includes(folder)) {

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import type { Workspace } from '../../shared/types/workspace'
 import { isRecord } from '../../shared/values'
 import { isString } from '../base/arguments'
-import { BackedUpFile } from '../base/backed-up-file'
+import { BackedUpFile, type Parsed } from '../base/backed-up-file'
 
 export interface WorkspaceState {
   workspaces: Workspace[]
@@ -19,7 +19,7 @@ function isWorkspace(record: unknown): record is Workspace {
   )
 }
 
-function parseWorkspaceState(text: string): WorkspaceState | undefined {
+function parseWorkspaceState(text: string): Parsed<WorkspaceState> | undefined {
   let value: unknown
   try {
     value = JSON.parse(text)
@@ -27,13 +27,16 @@ function parseWorkspaceState(text: string): WorkspaceState | undefined {
     return undefined
   }
   if (!isRecord(value) || !Array.isArray(value.workspaces)) return undefined
+  const records = value.workspaces.filter(isWorkspace)
+  const workspaces = records.map((record) => ({
+    ...record,
+    name: record.name ?? basename(record.path),
+    kind: record.kind ?? 'folder',
+  })) as Workspace[]
+  const activeWorkspaceId = isString(value.activeWorkspaceId) ? value.activeWorkspaceId : null
   return {
-    workspaces: value.workspaces.filter(isWorkspace).map((record) => ({
-      ...record,
-      name: record.name ?? basename(record.path),
-      kind: record.kind ?? 'folder',
-    })) as Workspace[],
-    activeWorkspaceId: isString(value.activeWorkspaceId) ? value.activeWorkspaceId : null,
+    content: { workspaces, activeWorkspaceId },
+    isWhole: records.length === value.workspaces.length,
   }
 }
 

@@ -112,6 +112,20 @@ test('files are chosen in a dialog over the page', async () => {
   expect(await cancelled).toBeNull()
 })
 
+test('a file is written over only by leave of the user', async () => {
+  const app = await openApp()
+  const taken = join(app.home, 'rules.json')
+  writeFileSync(taken, 'precious')
+  const exported = app.page.evaluate(() => window.vellDesktop.permissionRules.exportToFile([]))
+  await app.choosePath(taken)
+  await app.answer('Cancel')
+  await app.choosePath(taken)
+  expect(readFileSync(taken, 'utf8')).toBe('precious')
+  await app.answer('Replace')
+  expect(await exported).toEqual({ ok: true })
+  expect(readFileSync(taken, 'utf8')).toContain('"rules": []')
+})
+
 test('the menu gets the keys that the page leaves over', async () => {
   const { page } = await openApp()
   const actions = await page.evaluateHandle(() => {

@@ -41,6 +41,7 @@ test('a note is put in shape and found again after a restart', async () => {
 test.each([
   [{ title: ' ', body: ' ' }, 'Note title is required'],
   [{ body: ' ' }, 'Note body is required'],
+  [{ body: 'x'.repeat(20_001) }, 'A note holds at most 20000 characters'],
 ])('%j is no note', async (fields, message) => {
   await expect(notes.create({ ...note, ...fields })).rejects.toThrow(message)
   expect(readdirSync(folder)).toEqual([])
@@ -73,6 +74,18 @@ test('a file that is none of ours is kept aside', async () => {
   await notes.create(note)
   const aside = readdirSync(folder).find((name) => name.includes('damaged'))
   expect(readFileSync(join(folder, aside ?? ''), 'utf8')).toBe('{"notes": [')
+})
+
+test('an entry that is no note hides none of the others, and is kept', async () => {
+  const entries = [{ id: '1', body: 'by hand' }, { title: 'x' }, { id: '2', ...note }]
+  writeFileSync(file(), JSON.stringify({ notes: entries }))
+  expect(await notes.list()).toMatchObject([
+    { id: '1', title: 'by hand', tags: [], scope: 'global' },
+    { id: '2', title: 't' },
+  ])
+  await notes.remove('1')
+  const aside = readdirSync(folder).find((name) => name.includes('damaged'))
+  expect(JSON.parse(readFileSync(join(folder, aside ?? ''), 'utf8')).notes).toEqual(entries)
 })
 
 test('the page hears what is wrong with its arguments', async () => {

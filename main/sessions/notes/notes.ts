@@ -86,19 +86,32 @@ export class NotesManager {
   }
 
   private load(): Promise<Note[]> {
-    this.notes ??= this.file.read(isNotesFile).then((stored) => stored?.notes ?? [])
+    this.notes ??= this.file
+      .read(isNotesFile, ({ notes }) => notes.every((entry) => noteFrom(entry) !== null))
+      .then((stored) => (stored?.notes ?? []).flatMap((entry) => noteFrom(entry) ?? []))
     return this.notes
   }
 }
 
-function isNotesFile(value: unknown): value is { notes: Note[] } {
-  return isRecord(value) && Array.isArray(value.notes) && value.notes.every(isNote)
+function isNotesFile(value: unknown): value is { notes: unknown[] } {
+  return isRecord(value) && Array.isArray(value.notes)
 }
 
-const isNote = (value: unknown): boolean =>
-  isRecord(value) &&
-  [value.id, value.title, value.body, value.scope].every(isString) &&
-  isStringArray(value.tags)
+/** What lacks something, since somebody wrote it by hand, is a note all the same if it has a text. */
+function noteFrom(value: unknown): Note | null {
+  if (!isRecord(value) || !isString(value.id) || !isString(value.body)) return null
+  const { id, body, title, scope, tags, createdAt, updatedAt } = value
+  const time = (stamp: unknown) => (typeof stamp === 'number' ? stamp : 0)
+  return {
+    id,
+    title: isString(title) ? title : body.trim().slice(0, MAX_TITLE_LENGTH),
+    body,
+    tags: isStringArray(tags) ? tags : [],
+    scope: isString(scope) ? scope : GLOBAL_SCOPE,
+    createdAt: time(createdAt),
+    updatedAt: time(updatedAt),
+  }
+}
 
 function placeOf(notes: Note[], id: string): number {
   const place = notes.findIndex((note) => note.id === id)
@@ -110,9 +123,12 @@ function normalizeNote({ title, body, scope, tags }: NoteInput): NoteInput {
   const [trimmedTitle, trimmedBody] = [title.trim(), body.trim()]
   if (!trimmedTitle) throw new NoteValidationError(t('errors.notes.titleRequired'))
   if (!trimmedBody) throw new NoteValidationError(t('errors.notes.bodyRequired'))
+  if (trimmedBody.length > MAX_BODY_LENGTH) {
+    throw new NoteValidationError(t('errors.notes.bodyTooLong', { limit: MAX_BODY_LENGTH }))
+  }
   return {
     title: trimmedTitle.slice(0, MAX_TITLE_LENGTH),
-    body: trimmedBody.slice(0, MAX_BODY_LENGTH),
+    body: trimmedBody,
     tags: normalizeTags(tags),
     scope: scope.trim() || GLOBAL_SCOPE,
   }

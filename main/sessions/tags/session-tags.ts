@@ -87,7 +87,8 @@ export class SessionTagManager {
   }
 
   private load(): Promise<TagLists> {
-    this.loading ??= this.file.read(isRecord).then((stored = {}) => {
+    const isWhole = (stored: object) => Object.values(stored).every(isStringArray)
+    this.loading ??= this.file.read(isRecord, isWhole).then((stored = {}) => {
       const lists = Object.entries(stored).filter(
         (entry): entry is [string, string[]] => isStringArray(entry[1]) && entry[1].length > 0,
       )

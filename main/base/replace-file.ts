@@ -1,0 +1,41 @@
+import { randomBytes } from 'node:crypto'
+import { type FileHandle, open, rename, rm } from 'node:fs/promises'
+
+/** The process that writes is part of the name, so that what a killed one left can be told. */
+export const temporarySuffix = () => `.${process.pid}-${randomBytes(4).toString('hex')}.tmp`
+const LEFTOVER = /\.(\d+)-[0-9a-f]{8}\.tmp$/
+
+export function isLeftover(fileName: string): boolean {
+  const pid = Number(LEFTOVER.exec(fileName)?.[1])
+  if (!pid || pid === process.pid) return false
+  try {
+    process.kill(pid, 0)
+    return false
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ESRCH'
+  }
+}
+
+/** Whoever reads the path finds the old content or the new, whatever fails on the way. */
+export async function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  temporary: string,
+  prepare?: (file: FileHandle) => Promise<void>,
+  mode?: number,
+): Promise<void> {
+  const file = await open(temporary, 'wx', mode)
+  try {
+    try {
+      await prepare?.(file)
+      await file.writeFile(content)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+}

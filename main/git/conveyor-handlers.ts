@@ -1,3 +1,4 @@
+import { isBusy } from '../../shared/agent-activity'
 import type { Broadcast } from '../../shared/bridge/contract'
 import { t } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
@@ -36,8 +37,6 @@ interface ConveyorHandlerDeps {
   >
   broadcast: Broadcast
 }
-
-const BUSY_ACTIVITIES = ['working', 'needs-approval']
 
 function parseCommitOptions(value: unknown): CommitOptions {
   check(
@@ -119,10 +118,8 @@ export function registerGitConveyorHandlers({
   handle('git:switch-branch', (workspaceId, branch) => {
     check(isString(workspaceId) && isString(branch), 'workspaceId and branch must be strings')
     return changeBranch(workspaceId, async (cwd) => {
-      const isBusy = workspaceManager
-        .getSessionRuntimes(workspaceId)
-        .some(({ activity }) => activity !== null && BUSY_ACTIVITIES.includes(activity))
-      if (isBusy) throw new GitSwitchRefusal(t('conveyor.branches.agentWorking'))
+      if (workspaceManager.getSessionRuntimes(workspaceId).some(isBusy))
+        throw new GitSwitchRefusal(t('conveyor.branches.agentWorking'))
       return switchLocalBranch(cwd, branch)
     })
   })

@@ -24,6 +24,7 @@ import { readSessionLineage } from './session-lineage'
 import { listSessions } from './session-list'
 import { isWithinSessionRoots } from './session-roots'
 import { withStoppedAnswers } from './stopped-answers'
+import { toolCallsOf } from './tool-calls'
 
 interface SessionHandlerDeps {
   workspaceManager: WorkspaceManager
@@ -190,6 +191,12 @@ function registerAgentSessionHandlers(
     if (!messages) return null
     const shown = pageSessionHistoryMessages(messages, typeof page === 'number' ? page : 1)
     return { ...shown, messages: shown.messages.map(trimMessagePayload) }
+  })
+  handle('session:get-tool-calls', async () => {
+    const agent = manager.getActiveVellManager()
+    const sessionPath = agent && manager.sessionPathFor(agent)
+    const messages = sessionPath && (await readHistoryMessages(sessionPath))
+    return messages ? toolCallsOf(messages) : []
   })
   handle('session:export-markdown', async () => {
     const agent = runningAgent()

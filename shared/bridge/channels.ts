@@ -25,6 +25,7 @@ export const IPC_CHANNELS = {
   SESSION_GET_STATE: 'session:get-state',
   SESSION_GET_MESSAGES: 'session:get-messages',
   SESSION_GET_HISTORY: 'session:get-history',
+  SESSION_GET_TOOL_CALLS: 'session:get-tool-calls',
   SESSION_EXPORT_MARKDOWN: 'session:export-markdown',
   SESSION_GET_STATS: 'session:get-stats',
   SESSION_SET_NAME: 'session:set-name',

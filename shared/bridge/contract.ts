@@ -2,6 +2,7 @@ import type {
   AgentEvent,
   AgentImage,
   AgentInstallInfo,
+  AgentMessage,
   AgentMessagesData,
   AgentRpcResponse,
   AgentSessionState,
@@ -171,6 +172,8 @@ export interface BridgeRequests {
   'session:get-state': () => AgentRpcResponse<AgentSessionState> | null
   'session:get-messages': () => AgentRpcResponse<AgentMessagesData> | null
   'session:get-history': (page?: number) => SessionHistoryPage | null
+  /** Of the whole session: its calls with short arguments only, and which of them failed. */
+  'session:get-tool-calls': () => AgentMessage[]
   'session:export-markdown': () => DialogResult<{ path: string }>
   'session:get-stats': () => AgentRpcResponse | null
   'session:set-name': (name: string) => AgentRpcResponse

@@ -8,5 +8,6 @@ export const VIEWS: Partial<Record<View, ComponentType>> = {
   chat: lazily(async () => (await import('./chat-panel')).ChatPanel),
   sessions: lazily(async () => (await import('../sessions/session-panel')).SessionPanel),
   timeline: lazily(async () => (await import('../timeline/timeline')).Timeline),
+  diff: lazily(async () => (await import('../diff/diff-viewer')).DiffViewer),
   notes: lazily(async () => (await import('../notes/notes-panel')).NotesPanel),
 }

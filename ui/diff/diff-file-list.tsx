@@ -1,0 +1,66 @@
+import { type CSSProperties, useState } from 'react'
+import { useAppStore } from '../store'
+import { settingOf } from '../store/settings/setting'
+import { DiffFileEntry } from './diff-file-entry'
+import type { DiffFile } from './diff-files'
+import { useFileList } from './use-file-list'
+
+/** Of the size of a letter. */
+const LINE_HEIGHT = 1.5
+const HEADER_HEIGHT = 2.25
+
+/** Files to open and close. However many there are, and however long, only what is seen is drawn. */
+export function DiffFileList({
+  files,
+  discardProblemOf,
+  onDiscard,
+  openerOf,
+}: {
+  files: readonly DiffFile[]
+  discardProblemOf: (file: DiffFile) => string | null
+  onDiscard: (file: DiffFile) => void
+  openerOf: (file: DiffFile) => (() => void) | null
+}) {
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+  const fontSize = useAppStore((state) => settingOf(state, 'codeEditorFontSize'))
+  const textSize = useAppStore((state) => settingOf(state, 'fontSize'))
+  const headerHeight = Math.round(textSize * HEADER_HEIGHT)
+  const lineHeight = Math.round(fontSize * LINE_HEIGHT)
+  const { scroller, placed, height, setFocused } = useFileList(files, expanded, {
+    headerHeight,
+    lineHeight,
+  })
+
+  function toggle(label: string) {
+    const next = new Set(expanded)
+    if (!next.delete(label)) next.add(label)
+    setExpanded(next)
+  }
+
+  const sizes = {
+    '--diff-header-height': `${headerHeight}px`,
+    '--diff-line-height': `${lineHeight}px`,
+    '--diff-font-size': `${fontSize}px`,
+  } as CSSProperties
+  return (
+    <div ref={scroller} className="diff-scroller" style={sizes}>
+      <ul style={{ height }}>
+        {placed.map((entry) => {
+          const { file } = entry
+          return (
+            <DiffFileEntry
+              key={file.label}
+              placed={entry}
+              isExpanded={expanded.has(file.label)}
+              onToggle={() => toggle(file.label)}
+              onFocusChange={(hasFocus) => setFocused(hasFocus ? file.label : null)}
+              onDiscard={() => onDiscard(file)}
+              discardProblem={discardProblemOf(file)}
+              onOpen={openerOf(file)}
+            />
+          )
+        })}
+      </ul>
+    </div>
+  )
+}

@@ -1,0 +1,50 @@
+import {
+  canDiscardGitPatch,
+  type GitDiffPaths,
+  gitDiffPaths,
+  splitGitDiff,
+} from '../../shared/git-diff'
+import { DIFF_HEADER } from '../../shared/git-paths'
+import { countLines, type LineCounts } from './diff-lines'
+
+export interface DiffFile extends LineCounts {
+  /** As it was cut: what a discard sends back must be the same to the last character. */
+  patch: string
+  /** Null when the names can't be read. */
+  paths: GitDiffPaths | null
+  label: string
+  isNew: boolean
+  isDeleted: boolean
+  canDiscard: boolean
+}
+
+const firstLine = (text: string) => text.slice(0, text.indexOf('\n'))
+
+/** One entry a file. Its lines are only counted; they are read once the user opens it. */
+export function parseDiff(diffText: string): DiffFile[] {
+  return splitGitDiff(diffText).map((patch) => {
+    const paths = gitDiffPaths(patch)
+    const { headerLength, ...counts } = countLines(patch)
+    const header = patch.slice(0, headerLength)
+    return {
+      patch,
+      paths,
+      label: paths?.newPath ?? firstLine(patch).slice(DIFF_HEADER.length),
+      isNew: header.includes('\nnew file mode'),
+      isDeleted: header.includes('\ndeleted file mode'),
+      canDiscard: canDiscardGitPatch(patch),
+      ...counts,
+    }
+  })
+}
+
+export interface DiffCommitSelection {
+  files: number
+  /** Inside the repository, old and new ones, each once. */
+  paths: string[]
+}
+
+export function diffCommitSelection(files: readonly DiffFile[]): DiffCommitSelection {
+  const paths = files.flatMap(({ paths }) => (paths ? [paths.oldPath, paths.newPath] : []))
+  return { files: files.length, paths: [...new Set(paths)] }
+}

@@ -1,0 +1,223 @@
+import './diff-viewer.css'
+import {
+  GitCompare,
+  LoaderCircle,
+  MessageSquareText,
+  RefreshCw,
+  TriangleAlert,
+  Undo2,
+  X,
+} from 'lucide-react'
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { baseName } from '../../shared/paths'
+import { showChat } from '../commands/moves'
+import { openFilePreview } from '../commands/open-file-preview'
+import { IconButton } from '../controls/icon-button'
+import { formatIpcError, inBackground } from '../failures'
+import { useTranslation } from '../i18n'
+import { useAppStore } from '../store'
+import { useGlobalWorkflowOpen } from '../store/views/visibility'
+import { DiffFileList } from './diff-file-list'
+import type { DiffFile } from './diff-files'
+import { joinWorkspacePath, openableDiffPath } from './diff-paths'
+import { discardDiffFiles } from './discard'
+import { filterSessionDiffFiles } from './session-filter'
+import { type LoadedDiff, useDiff } from './use-diff'
+import { useSessionToolCalls } from './use-session-tool-calls'
+
+/** The changes of the active workspace, beside the chat or, without `onClose`, as a view. */
+export function DiffViewer({ onClose }: { onClose?: () => void }) {
+  const { t } = useTranslation()
+  const workspace = useAppStore((state) => state.activeWorkspace)
+  const setCurrentView = useAppStore((state) => state.setCurrentView)
+  const isVisible = useIsVisible(onClose !== undefined)
+  const [isStaged, setStaged] = useState(false)
+  const [isSessionOnly, setSessionOnly] = useState(false)
+  const diff = useDiff(workspace?.id, isStaged, isVisible)
+  const files = useShownFiles(diff, isSessionOnly)
+  const { isDiscarding, discardError, discard } = useDiscard(diff)
+
+  useReviewRequest(isVisible, () => {
+    setSessionOnly(true)
+    setStaged(false)
+  })
+
+  const workingOnly = isStaged ? t('diff.discard.workingOnly') : null
+  const canDiscardAll =
+    !diff.isLoading &&
+    !isDiscarding &&
+    !isStaged &&
+    files.length > 0 &&
+    files.every(({ canDiscard }) => canDiscard)
+  const discardProblemOf = ({ canDiscard }: DiffFile) =>
+    workingOnly ?? (canDiscard ? (isDiscarding ? '' : null) : t('diff.discard.unsupported'))
+
+  function renderBody() {
+    if (diff.isLoading) return <LoaderCircle className="diff-loading spinning" />
+    if (diff.error !== null) {
+      return (
+        <Message icon={<TriangleAlert />} title={t('diff.loadErrorTitle')} text={diff.error}>
+          <button type="button" onClick={diff.reload}>
+            {t('common.retry')}
+          </button>
+        </Message>
+      )
+    }
+    if (files.length > 0) {
+      return (
+        <DiffFileList
+          key={workspace?.id}
+          files={files}
+          discardProblemOf={discardProblemOf}
+          onDiscard={(file) => discard([file])}
+          openerOf={(file) => openerOf(file, diff)}
+        />
+      )
+    }
+    if (isSessionOnly) {
+      return (
+        <Message
+          title={t('diff.sessionFilter.noMatches')}
+          text={t('diff.sessionFilter.description')}
+        />
+      )
+    }
+    const text = t(isStaged ? 'diff.noStagedChanges' : 'diff.workingTreeClean')
+    return <Message title={t('diff.noChanges')} text={text} />
+  }
+
+  return (
+    <section className="diff-viewer" aria-label={t('diff.heading')}>
+      <header>
+        <GitCompare />
+        <h2 className="truncate">{t('diff.heading')}</h2>
+        <span className="badge">{t('diff.fileCount', { count: files.length })}</span>
+        <IconButton
+          title={t('diff.sessionFilter.description')}
+          label={t('diff.sessionFilter.label')}
+          aria-pressed={isSessionOnly}
+          onClick={() => setSessionOnly(!isSessionOnly)}
+        >
+          <MessageSquareText />
+        </IconButton>
+        <button type="button" className="quiet" onClick={() => setStaged(!isStaged)}>
+          {t(isStaged ? 'diff.stagedToggle' : 'diff.workingToggle')}
+        </button>
+        <IconButton title={t('diff.refreshAriaLabel')} onClick={diff.reload}>
+          <RefreshCw />
+        </IconButton>
+        <IconButton
+          title={t('diff.closeAriaLabel')}
+          onClick={onClose ?? (() => setCurrentView('chat'))}
+        >
+          <X />
+        </IconButton>
+      </header>
+      <div className="diff-actions">
+        <button
+          type="button"
+          className="quiet"
+          title={workingOnly ?? t('diff.discard.all')}
+          aria-label={t('diff.discard.all')}
+          disabled={!canDiscardAll}
+          onClick={() => discard(files)}
+        >
+          {isDiscarding ? <LoaderCircle className="spinning" /> : <Undo2 />}
+          {t('diff.discard.confirm')}
+        </button>
+      </div>
+      {discardError !== null && (
+        <p className="notice error small" role="alert">
+          {discardError}
+        </p>
+      )}
+      {renderBody()}
+    </section>
+  )
+}
+
+/** Behind another view it neither listens to the disk nor answers keys. */
+function useIsVisible(isBesideChat: boolean): boolean {
+  const view = useAppStore((state) => state.currentView)
+  const isCovered = useGlobalWorkflowOpen()
+  return !isCovered && view === (isBesideChat ? 'chat' : 'diff')
+}
+
+/** The key for commit and push has opened the view: it starts with what this chat has changed. */
+function useReviewRequest(isVisible: boolean, review: () => void): void {
+  const isRequested = useAppStore((state) => state.diffShortcutRequest === 'review')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once a request
+  useEffect(() => {
+    if (!isVisible || !isRequested) return
+    useAppStore.getState().setDiffShortcutRequest(null)
+    review()
+  }, [isVisible, isRequested])
+}
+
+function useShownFiles({ files, folder, gitPrefix }: LoadedDiff, isSessionOnly: boolean) {
+  const workspacePath = useAppStore((state) => state.activeWorkspace?.path)
+  const messages = useSessionToolCalls(isSessionOnly)
+  return useMemo(() => {
+    if (!isSessionOnly) return files
+    if (!workspacePath) return []
+    return filterSessionDiffFiles(files, messages, { workspacePath, folder, gitPrefix })
+  }, [files, messages, folder, gitPrefix, workspacePath, isSessionOnly])
+}
+
+function useDiscard({ gitPrefix, reload }: LoadedDiff & { reload: () => Promise<void> }) {
+  const workspaceId = useAppStore((state) => state.activeWorkspace?.id)
+  const [isDiscarding, setDiscarding] = useState(false)
+  const [failure, setFailure] = useState<{ workspaceId: string; text: string } | null>(null)
+  const isBusy = useRef(false)
+
+  async function discard(files: readonly DiffFile[]): Promise<void> {
+    if (isBusy.current || !workspaceId) return
+    isBusy.current = true
+    setDiscarding(true)
+    setFailure(null)
+    try {
+      if (await discardDiffFiles(workspaceId, files, gitPrefix)) await reload()
+    } catch (error) {
+      setFailure({ workspaceId, text: formatIpcError(error) })
+    } finally {
+      isBusy.current = false
+      setDiscarding(false)
+    }
+  }
+  const discardError = failure?.workspaceId === workspaceId ? failure!.text : null
+  return { isDiscarding, discardError, discard }
+}
+
+function openerOf(file: DiffFile, { folder, gitPrefix }: LoadedDiff): (() => void) | null {
+  const relativePath = openableDiffPath(file, gitPrefix)
+  if (relativePath === null) return null
+  const path = joinWorkspacePath(folder, relativePath)
+  const open = async () => {
+    // The file stands beside the chat, so that must be on screen too.
+    if (await openFilePreview({ name: baseName(relativePath), path, relativePath })) {
+      showChat(useAppStore.getState())
+    }
+  }
+  return () => inBackground(open())
+}
+
+function Message({
+  icon,
+  title,
+  text,
+  children,
+}: {
+  icon?: ReactNode
+  title: string
+  text: string
+  children?: ReactNode
+}) {
+  return (
+    <div className="diff-message">
+      {icon}
+      <strong>{title}</strong>
+      <span className="muted small">{text}</span>
+      {children}
+    </div>
+  )
+}

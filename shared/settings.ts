@@ -5,6 +5,7 @@ import { DEFAULT_KEYBOARD_SHORTCUTS, normalizeKeyboardShortcuts } from './shortc
 import type { PermissionMode } from './types/permissions'
 import type {
   AppSettings,
+  ConsensusMode,
   CouncilConfig,
   EngineSetting,
   SkillGroup,
@@ -20,6 +21,7 @@ export const PERMISSION_MODES = [
   'ask-commands',
   'trusted',
 ] as const satisfies readonly PermissionMode[]
+const CONSENSUS_MODES = ['arbiter', 'debate'] as const satisfies readonly ConsensusMode[]
 const VOICE_PRECISIONS = ['int8', 'fp16'] as const satisfies readonly VoicePrecision[]
 const VOICE_DEVICES = ['auto', 'cpu', 'gpu'] as const satisfies readonly VoiceDevice[]
 const SKILL_GROUP_NAME_MAX_LENGTH = 60
@@ -105,15 +107,36 @@ export function normalizeSkillGroups(value: unknown): SkillGroup[] {
   return groups
 }
 
+/** The stored values over the defaults, except for those of another kind than their default. */
+function overDefaults<Values extends object>(
+  defaults: Values,
+  stored: object,
+): Record<keyof Values, unknown> {
+  const fits = ([key, value]: [string, unknown]) => {
+    const expected: unknown = defaults[key as keyof Values]
+    if (expected === undefined || expected === null) return true
+    if (typeof value === 'number' && !(value > 0)) return false
+    return typeof value === typeof expected && Array.isArray(value) === Array.isArray(expected)
+  }
+  return { ...defaults, ...Object.fromEntries(Object.entries(stored).filter(fits)) }
+}
+
+function normalizeCouncil(stored: object): CouncilConfig {
+  const defaults = DEFAULT_COUNCIL_CONFIG
+  const merged = overDefaults(defaults, stored) as CouncilConfig
+  return {
+    ...merged,
+    members: overDefaults(defaults.members, merged.members ?? {}) as CouncilConfig['members'],
+    consensusMode: oneOf(CONSENSUS_MODES, merged.consensusMode, defaults.consensusMode),
+  }
+}
+
 /** The stored settings over the defaults, with what is out of its domain put right. */
 export function normalizeStoredSettings(
   stored: Record<string, unknown>,
   languages: string[],
 ): AppSettings {
-  const merged: Record<keyof AppSettings, unknown> = {
-    ...structuredClone(DEFAULT_SETTINGS),
-    ...stored,
-  }
+  const merged = overDefaults(structuredClone(DEFAULT_SETTINGS), stored)
   const defaults = DEFAULT_SETTINGS
   return {
     ...(merged as AppSettings),
@@ -131,6 +154,7 @@ export function normalizeStoredSettings(
     language: oneOf([SYSTEM_LANGUAGE, ...languages], merged.language, defaults.language),
     shortcuts: normalizeKeyboardShortcuts(merged.shortcuts),
     skillGroups: normalizeSkillGroups(merged.skillGroups),
+    council: normalizeCouncil(merged.council ?? {}),
     voiceModel: oneOf([null, ...VOICE_MODEL_IDS], merged.voiceModel, null),
     voicePrecision: oneOf(VOICE_PRECISIONS, merged.voicePrecision, defaults.voicePrecision),
     voiceDevice: oneOf(VOICE_DEVICES, merged.voiceDevice, defaults.voiceDevice),

@@ -42,11 +42,19 @@ export function registerPermissionRulesHandlers({
   restartAgents: (workspace: Workspace) => Promise<void>
 }): void {
   const activeFolder = () => workspaceManager.getActiveWorkspace()?.path ?? null
+  /** By the time a request arrives, another workspace may be the active one. */
+  const workspaceAt = (folder: unknown): Workspace => {
+    check(isOptionalString(folder), 'folder must be a string')
+    if (folder === undefined) return workspaceManager.requireActiveWorkspace()
+    const workspace = workspaceManager.getWorkspaces().find(({ path }) => path === folder)
+    if (!workspace) throw new Error(t('errors.workspace.notFoundPlain'))
+    return workspace
+  }
 
-  handle('permission-rules:get', async (scope) => {
+  handle('permission-rules:get', async (scope, named) => {
     try {
       checkScope(scope)
-      const folder = activeFolder()
+      const folder = named === undefined ? activeFolder() : workspaceAt(named).path
       const workspacePath = folder && workspaceRulesPath(folder)
       const path = scope === 'global' ? getGlobalPermissionRulesPath() : workspacePath
       return { ok: true, ...(await readRules(path)) }
@@ -55,12 +63,12 @@ export function registerPermissionRulesHandlers({
     }
   })
 
-  handle('permission-rules:set', async (scope, rules) => {
+  handle('permission-rules:set', async (scope, rules, folder) => {
     try {
       checkScope(scope)
       const content = formatRules(rules)
       if (scope === 'global') await replaceRules(getGlobalPermissionRulesPath(), content)
-      else await saveWorkspaceRules(workspaceManager.requireActiveWorkspace().path, content)
+      else await saveWorkspaceRules(workspaceAt(folder).path, content)
       return { ok: true }
     } catch (error) {
       return failure(error)
@@ -105,12 +113,7 @@ export function registerPermissionRulesHandlers({
 
   handle('permission-rules:set-workspace-trust', async (trusted, folder) => {
     check(typeof trusted === 'boolean', 'trusted must be a boolean')
-    check(isOptionalString(folder), 'folder must be a string')
-    const workspace =
-      folder === undefined
-        ? workspaceManager.requireActiveWorkspace()
-        : workspaceManager.getWorkspaces().find(({ path }) => path === folder)
-    if (!workspace) throw new Error(t('errors.workspace.notFoundPlain'))
+    const workspace = workspaceAt(folder)
     const { path } = workspace
     if (trusted !== workspaceTrustStore.isTrusted(path)) {
       await (trusted ? workspaceTrustStore.trust(path) : workspaceTrustStore.revoke(path))
@@ -119,9 +122,9 @@ export function registerPermissionRulesHandlers({
     return buildWorkspaceRulesStatus(path)
   })
 
-  handle('permission-rules:remove-workspace', async () => {
+  handle('permission-rules:remove-workspace', async (folder) => {
     try {
-      await removeWorkspaceRules(workspaceManager.requireActiveWorkspace().path)
+      await removeWorkspaceRules(workspaceAt(folder).path)
       return { ok: true }
     } catch (error) {
       return failure(error)

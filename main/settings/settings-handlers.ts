@@ -1,6 +1,7 @@
 import type { PermissionMode } from '../../shared/types/permissions'
-import type { EngineSetting } from '../../shared/types/settings'
-import { isRecord } from '../../shared/values'
+import type { AppSettings, EngineSetting } from '../../shared/types/settings'
+import { isRecord, messageOf } from '../../shared/values'
+import { appLog } from '../base/app-log'
 import { check } from '../base/arguments'
 import { handle } from '../base/handle'
 import { loadAppSettings, saveAppSettings } from './app-settings'
@@ -29,18 +30,30 @@ export function registerSettingsHandlers(effects: SettingsEffects): void {
   handle('settings:save', async (partial) => {
     check(isRecord(partial), 'settings must be an object')
     await saveAppSettings(partial)
-    if ('runOnStartup' in partial) await effects.applyRunOnStartup(Boolean(partial.runOnStartup))
-    if ('minimizeToTrayOnClose' in partial) {
-      effects.setTrayEnabled(Boolean(partial.minimizeToTrayOnClose))
-    }
     const settings = await load()
-    if ('vellExecutablePath' in partial || 'vellEngine' in partial) {
-      effects.setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine)
+    const failedEffects: string[] = []
+    const follow = async (keys: (keyof AppSettings)[], apply: () => unknown) => {
+      if (!keys.some((key) => key in partial)) return
+      try {
+        await apply()
+      } catch (error) {
+        appLog.warn('settings', `Saved, but not in force: ${keys.join(', ')}`, error)
+        failedEffects.push(messageOf(error))
+      }
     }
-    if ('permissionMode' in partial) effects.applyPermissionMode(settings.permissionMode)
-    if ('language' in partial) applyLanguageSetting(settings.language)
-    if ('shortcuts' in partial) effects.applyDictationShortcut(settings.shortcuts.globalDictation)
-    return settings
+    await follow(['runOnStartup'], () => effects.applyRunOnStartup(settings.runOnStartup))
+    await follow(['minimizeToTrayOnClose'], () =>
+      effects.setTrayEnabled(settings.minimizeToTrayOnClose),
+    )
+    await follow(['vellExecutablePath', 'vellEngine'], () =>
+      effects.setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine),
+    )
+    await follow(['permissionMode'], () => effects.applyPermissionMode(settings.permissionMode))
+    await follow(['language'], () => applyLanguageSetting(settings.language))
+    await follow(['shortcuts'], () =>
+      effects.applyDictationShortcut(settings.shortcuts.globalDictation),
+    )
+    return failedEffects.length > 0 ? { ...settings, failedEffects } : settings
   })
   handle('i18n:get-environment', getI18nEnvironment)
 

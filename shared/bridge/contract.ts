@@ -194,17 +194,24 @@ export interface BridgeRequests {
   'thinking:cycle-level': () => AgentRpcResponse
 
   'settings:get-all': () => AppSettings
-  'settings:save': (settings: Partial<AppSettings>) => AppSettings
+  /** `failedEffects` tells what could not follow the settings, which are saved all the same. */
+  'settings:save': (settings: Partial<AppSettings>) => AppSettings & { failedEffects?: string[] }
   'i18n:get-environment': () => I18nEnvironment
 
+  /** The workspace's rules are those of the named folder, else of the active workspace. */
   'permission-rules:get': (
     scope: PermissionScope,
+    folder?: string,
   ) => ActionResult<{ rules: PermissionRule[]; exists: boolean }>
-  'permission-rules:set': (scope: PermissionScope, rules: PermissionRule[]) => ActionResult
+  'permission-rules:set': (
+    scope: PermissionScope,
+    rules: PermissionRule[],
+    folder?: string,
+  ) => ActionResult
   'permission-rules:import': () => DialogResult<{ rules: PermissionRule[] }>
   'permission-rules:export': (rules: PermissionRule[]) => DialogResult
   'permission-rules:workspace-status': () => WorkspaceRulesStatus
-  'permission-rules:remove-workspace': () => ActionResult
+  'permission-rules:remove-workspace': (folder?: string) => ActionResult
   /** Of the active workspace, unless a workspace's folder is named. */
   'permission-rules:set-workspace-trust': (
     trusted: boolean,

@@ -47,7 +47,7 @@ let pending: Promise<I18nEnvironment> | undefined
 
 export const loadedI18nEnvironment = (): I18nEnvironment | undefined => environment
 
-function loadI18nEnvironment(): Promise<I18nEnvironment> {
+export function loadI18nEnvironment(): Promise<I18nEnvironment> {
   pending ??= window.vellDesktop.i18n.getEnvironment().then(
     (answer) => {
       environment = answer

@@ -9,5 +9,6 @@ export const VIEWS: Partial<Record<View, ComponentType>> = {
   sessions: lazily(async () => (await import('../sessions/session-panel')).SessionPanel),
   timeline: lazily(async () => (await import('../timeline/timeline')).Timeline),
   diff: lazily(async () => (await import('../diff/diff-viewer')).DiffViewer),
+  settings: lazily(async () => (await import('../settings/settings-panel')).SettingsPanel),
   notes: lazily(async () => (await import('../notes/notes-panel')).NotesPanel),
 }

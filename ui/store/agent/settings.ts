@@ -58,8 +58,9 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
       set({ composerFocusRequested: true })
       void get().refreshSessionState()
     },
-    saveDefaultModel: (defaultProvider, defaultModel) =>
-      get().saveSettings({ defaultProvider, defaultModel }),
+    saveDefaultModel: async (defaultProvider, defaultModel) => {
+      await get().saveSettings({ defaultProvider, defaultModel })
+    },
     cycleModel: async () => {
       try {
         expectSuccess(await window.vellDesktop.model.cycle())
@@ -111,6 +112,9 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
       if (!(await get().confirmSessionChange('permissionMode'))) return
       const isSameMode = get().settings?.permissionMode === permissionMode
       await get().saveSettings({ permissionMode })
+      // A looser mode that waits in the settings screen must not follow a stricter one.
+      const { permissionMode: _, ...settingsDraft } = get().settingsDraft
+      set({ settingsDraft })
       // Main restarts the idle agents whose mode has changed, but it lets a turn come to its end.
       const { isStreaming, vellStatus, restartVell } = get()
       if (vellStatus === 'running' && (isStreaming || isSameMode)) await restartVell()

@@ -15,11 +15,16 @@ export interface SettingsSlice {
   /** Null where nothing is edited. */
   permissionRulesDrafts: Record<PermissionScope, PermissionRule[] | null>
   loadSettings: () => Promise<void>
-  /** Saves the given settings; a failure reaches the caller. */
-  saveSettings: (patch: Partial<AppSettings>) => Promise<void>
+  /**
+   * Saves the given settings; a failure reaches the caller. Answers what is saved but could not be
+   * put in force.
+   */
+  saveSettings: (patch: Partial<AppSettings>) => Promise<string[]>
   setSettingsDraft: (patch: Partial<AppSettings>) => void
   setPermissionRulesDraft: (scope: PermissionScope, rules: PermissionRule[] | null) => void
   clearSettingsDraft: () => void
+  /** Ends those drafts that are still what was saved. */
+  settleSettingsDraft: (saved: Partial<AppSettings>) => void
   updateSkillGroups: (change: (groups: SkillGroup[]) => SkillGroup[]) => Promise<void>
   saveSidebarWidth: (width: number) => Promise<void>
   toggleSessionGroupCollapsed: (projectPath: string) => Promise<void>
@@ -34,20 +39,26 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
       const settings = await window.vellDesktop.settings.getAll()
       set({ settings })
       await loadUserThemes()
-      applyThemeSettings(settings)
+      // What the settings screen shows of its edits stays in force.
+      const shown = { ...settings, ...get().settingsDraft }
+      applyThemeSettings(shown)
       rememberBootTheme(settings)
       watchSystemTheme(() => {
         const { settingsDraft, settings: saved } = get()
         return settingsDraft.theme ?? saved?.theme ?? SYSTEM_THEME_ID
       })
-      document.documentElement.style.fontSize = `${settings.fontSize}px`
-      applyUiFont(settings.uiFontFamily)
+      document.documentElement.style.fontSize = `${shown.fontSize}px`
+      applyUiFont(shown.uiFontFamily)
       await applyLanguageSetting(settings.language)
     } catch {
       // What was applied so far stays; the page works with the defaults.
     }
   },
-  saveSettings: async (patch) => set({ settings: await window.vellDesktop.settings.save(patch) }),
+  saveSettings: async (patch) => {
+    const { failedEffects = [], ...settings } = await window.vellDesktop.settings.save(patch)
+    set({ settings })
+    return failedEffects
+  },
   setSettingsDraft: (patch) =>
     set(({ settingsDraft }) => ({ settingsDraft: { ...settingsDraft, ...patch } })),
   setPermissionRulesDraft: (scope, rules) =>
@@ -58,6 +69,14 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
     ),
   clearSettingsDraft: () =>
     set({ settingsDraft: {}, permissionRulesDrafts: { global: null, workspace: null } }),
+  settleSettingsDraft: (saved) =>
+    set(({ settingsDraft }) => ({
+      settingsDraft: Object.fromEntries(
+        Object.entries(settingsDraft).filter(
+          ([key, value]) => value !== saved[key as keyof AppSettings],
+        ),
+      ),
+    })),
   updateSkillGroups: async (change) => {
     const { settings } = get()
     if (!settings) return
@@ -71,10 +90,12 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
       await get().loadSettings()
     }
   },
-  saveSidebarWidth: (width) => get().saveSettings({ sidebarWidth: clampSidebarWidth(width) }),
-  toggleSessionGroupCollapsed: (projectPath) => {
+  saveSidebarWidth: async (width) => {
+    await get().saveSettings({ sidebarWidth: clampSidebarWidth(width) })
+  },
+  toggleSessionGroupCollapsed: async (projectPath) => {
     const collapsed = get().settings?.collapsedSessionGroups ?? []
-    return get().saveSettings({
+    await get().saveSettings({
       collapsedSessionGroups: collapsed.includes(projectPath)
         ? collapsed.filter((path) => path !== projectPath)
         : [...collapsed, projectPath],

@@ -1,0 +1,42 @@
+import { CHAT_WIDTHS } from '../../../shared/layout'
+import type { ChatWidth } from '../../../shared/types/settings'
+import { useTranslation } from '../../i18n'
+import { SelectField, SettingsRow } from '../controls'
+import { useSetting } from '../form'
+import { FontSizes } from './font-sizes'
+import { LanguageRow } from './language-row'
+import { ThemeRows } from './theme-rows'
+import { UiFontRow } from './ui-font-row'
+
+export function Appearance() {
+  return (
+    <>
+      <LanguageRow />
+      <ThemeRows />
+      <UiFontRow />
+      <FontSizes />
+      <ChatWidthRow />
+    </>
+  )
+}
+
+function ChatWidthRow() {
+  const { t } = useTranslation()
+  const [width, draft] = useSetting('chatWidth')
+  return (
+    <SettingsRow
+      label={t('settings.chatWidth.label')}
+      description={t('settings.chatWidth.description')}
+    >
+      <SelectField
+        value={width}
+        onChange={(value) => {
+          if (CHAT_WIDTHS.includes(value as ChatWidth)) draft(value as ChatWidth)
+        }}
+      >
+        <option value="normal">{t('settings.chatWidth.normalOption')}</option>
+        <option value="full">{t('settings.chatWidth.fullOption')}</option>
+      </SelectField>
+    </SettingsRow>
+  )
+}

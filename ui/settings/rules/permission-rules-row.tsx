@@ -1,0 +1,117 @@
+import { useEffect, useState } from 'react'
+import type { PermissionScope } from '../../../shared/types/permissions'
+import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import { SettingsRow } from '../controls'
+import { useSettingsForm } from '../form'
+import { PermissionRulesEditor } from './permission-rules-editor'
+import { normalizedRules } from './rule-list'
+import { useSavedRules } from './use-saved-rules'
+
+const SCOPES: readonly PermissionScope[] = ['global', 'workspace']
+
+export function PermissionRulesRow() {
+  const { t } = useTranslation()
+  const folder = useAppStore(({ activeWorkspace }) => activeWorkspace?.path)
+  const drafts = useAppStore((state) => state.permissionRulesDrafts)
+  const { setPermissionRulesDraft, requestConfirm } = useAppStore.getState()
+  const { rulesProblem, setRulesProblem } = useSettingsForm()
+  const [scope, setScope] = useState<PermissionScope>('global')
+  const { saved, status, setStatus, reload } = useSavedRules(folder, drafts)
+  const { permissionRules } = window.vellDesktop
+
+  useEffect(() => {
+    if (rulesProblem) setScope(rulesProblem.scope)
+  }, [rulesProblem])
+
+  const rules = drafts[scope] ?? saved[scope].rules
+  const report = (text: string) => setRulesProblem({ scope, text })
+  const change = (next: typeof rules, changed = scope) => {
+    setRulesProblem(null)
+    setPermissionRulesDraft(changed, next)
+  }
+
+  async function importRules() {
+    const answer = await permissionRules.importFromFile()
+    if (answer.ok) change(answer.rules)
+    else if (!('canceled' in answer)) {
+      report(answer.error || t('settings.permissionRules.importFailed'))
+    }
+  }
+
+  async function exportRules() {
+    const answer = await permissionRules.exportToFile(normalizedRules(rules))
+    if (!answer.ok && !('canceled' in answer)) {
+      report(answer.error || t('settings.permissionRules.exportFailed'))
+    }
+  }
+
+  async function removeWorkspaceRules() {
+    const isWanted = await requestConfirm({
+      title: t('settings.permissionRules.removeWorkspaceConfirmTitle'),
+      message: t('settings.permissionRules.removeWorkspaceConfirmMessage'),
+      confirmLabel: t('common.remove'),
+      danger: true,
+    })
+    if (!isWanted) return
+    const answer = await permissionRules.removeWorkspace(folder)
+    if (!answer.ok) return report(answer.error)
+    if (useAppStore.getState().activeWorkspace?.path === folder) {
+      setPermissionRulesDraft('workspace', null)
+    }
+    reload()
+  }
+
+  return (
+    <SettingsRow
+      stack
+      label={t('settings.permissionRules.label')}
+      description={t('settings.permissionRules.description')}
+    >
+      <div
+        role="tablist"
+        className="rules-tabs"
+        aria-label={t('settings.permissionRules.scopeTabListAriaLabel')}
+      >
+        {SCOPES.map((option) => (
+          <button
+            key={option}
+            type="button"
+            role="tab"
+            className="quiet"
+            aria-selected={option === scope}
+            onClick={() => {
+              setScope(option)
+              setRulesProblem(null)
+              if (!drafts[option]) reload()
+            }}
+          >
+            {option === 'global'
+              ? t('common.global')
+              : t('settings.permissionRules.workspaceScopeTab')}
+          </button>
+        ))}
+      </div>
+      <PermissionRulesEditor
+        rules={rules}
+        onChange={change}
+        onImport={importRules}
+        onExport={exportRules}
+        scope={scope}
+        workspaceExists={saved.workspace.exists}
+        onCopyFromGlobal={() => change([...(drafts.global ?? saved.global.rules)], 'workspace')}
+        onRemoveWorkspace={removeWorkspaceRules}
+        workspaceActive={folder !== undefined}
+        workspaceTrusted={status?.trusted ?? false}
+        workspaceHasAllowRules={status?.hasAllowRules ?? false}
+        onSetWorkspaceTrust={(trusted) =>
+          permissionRules
+            .setWorkspaceTrust(trusted, folder)
+            .then(setStatus, (error) => report(String(error)))
+        }
+        loadError={saved[scope].loadError}
+        actionError={rulesProblem?.scope === scope ? rulesProblem.text : null}
+      />
+    </SettingsRow>
+  )
+}

@@ -1,0 +1,123 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { qorAgent, readLog, scriptEnv } from '../../dev/agent/testing'
+import { eventually } from '../eventually'
+import { createProject, openApp } from './app'
+
+const openSettings = (page: Page) =>
+  page.getByRole('button', { name: 'Settings', exact: true }).first().click()
+const save = async (page: Page) => {
+  await page.getByRole('button', { name: 'Save Settings' }).click()
+  await page.getByRole('button', { name: 'Saved!' }).waitFor()
+}
+const stored = (dataDir: string) => JSON.parse(readFileSync(join(dataDir, 'settings.json'), 'utf8'))
+
+test('edits hold at once, last with Save alone, and stay when it fails', async () => {
+  const { home, folder } = createProject()
+  const settings = { openToHomeOnLaunch: false }
+  const first = await openApp({ home, folder, keepHome: true, settings })
+  const { page, dataDir } = first
+  await openSettings(page)
+  await page.getByLabel('Chat Width').selectOption('full')
+  await page.getByRole('button', { name: 'Chat', exact: true }).click()
+  await openSettings(page)
+  expect(await page.getByLabel('Chat Width').inputValue()).toBe('full')
+
+  const files = page.getByLabel('File tree', { exact: true })
+  await files.focus()
+  await page.keyboard.press('Control+B')
+  await page.getByText('Ctrl+B is already used by Sidebar').waitFor()
+  const palette = page.getByLabel('Command palette', { exact: true })
+  await palette.focus()
+  await page.keyboard.press('Control+J')
+  expect(await palette.inputValue()).toBe('Ctrl+J')
+  await page.keyboard.press('Control+J')
+  await page.getByRole('dialog').getByRole('combobox').waitFor()
+  await page.keyboard.press('Escape')
+
+  // The data folder can't be written.
+  const away = `${dataDir}-away`
+  renameSync(dataDir, away)
+  writeFileSync(dataDir, '')
+  await page.getByRole('button', { name: 'Save Settings' }).click()
+  await page.getByText('Not saved:').waitFor()
+  rmSync(dataDir)
+  renameSync(away, dataDir)
+  expect(stored(dataDir).chatWidth).not.toBe('full')
+  expect(await page.getByLabel('Chat Width').inputValue()).toBe('full')
+  expect(await palette.inputValue()).toBe('Ctrl+J')
+  await first.close()
+
+  const second = await openApp({ home, folder, keepHome: true })
+  await openSettings(second.page)
+  expect(await second.page.getByLabel('Chat Width').inputValue()).toBe('normal')
+  await second.page.getByLabel('Chat Width').selectOption('full')
+  await save(second.page)
+  await second.close()
+
+  const third = await openApp({ home, folder })
+  await openSettings(third.page)
+  expect(await third.page.getByLabel('Chat Width').inputValue()).toBe('full')
+})
+
+test('rules and agent count from Save on', async () => {
+  const { home, folder } = createProject({ x: 'kept' })
+  const log = join(home, 'agent.log')
+  const qor = await qorAgent(join(home, 'bin'))
+  const imported = join(home, 'rules.json')
+  const rules = [{ action: 'deny', tool: 'bash', match: 'rm *' }]
+  writeFileSync(imported, JSON.stringify({ version: 1, rules }))
+  const app = await openApp({
+    home,
+    folder,
+    settings: { openToHomeOnLaunch: false },
+    env: { ...scriptEnv({}, log), PATH: `${join(home, 'bin')}:${process.env.PATH}` },
+  })
+  const { page, dataDir } = app
+  const rulesFile = join(dataDir, 'permission-rules.json')
+  await page.getByText(/Vell running/).waitFor()
+
+  await openSettings(page)
+  await page.getByRole('button', { name: 'Import', exact: true }).first().click()
+  await app.choosePath(imported)
+  await page.getByLabel('Rule 1 pattern').waitFor()
+  await page.getByRole('button', { name: 'Chat', exact: true }).click()
+  await openSettings(page)
+  expect(await page.getByLabel('Rule 1 pattern').inputValue()).toBe('rm *')
+  expect(existsSync(rulesFile)).toBe(false)
+  // Somebody else's rules, which nobody edits here, stay as they are.
+  const own = join(folder, '.vell-desktop')
+  mkdirSync(own)
+  writeFileSync(join(own, 'permission-rules.json'), '{"version":1,"rules":[]}')
+  await save(page)
+  expect(JSON.parse(readFileSync(rulesFile, 'utf8')).rules).toEqual(rules)
+  expect(readFileSync(join(own, 'permission-rules.json'), 'utf8')).toBe('{"version":1,"rules":[]}')
+
+  await page.getByRole('button', { name: 'Chat', exact: true }).click()
+  const composer = page.getByRole('main').getByRole('textbox')
+  await composer.fill('run rm x')
+  await composer.press('Enter')
+  await eventually(() =>
+    expect(page.getByRole('main').textContent()).resolves.toMatch(
+      /permission rules .* forbid this/,
+    ),
+  )
+  expect(existsSync(join(folder, 'x'))).toBe(true)
+
+  await openSettings(page)
+  const agents = page.getByLabel('Agent Installation')
+  await agents.selectOption(qor)
+  await page.getByText('This change applies to new sessions.').waitFor()
+  await save(page)
+  expect(stored(dataDir)).toMatchObject({ vellExecutablePath: qor, vellEngine: 'qor' })
+  await page
+    .getByRole('button', { name: /New session/ })
+    .first()
+    .click()
+  await eventually(() => {
+    const engines = readLog(log).flatMap(({ event, engine }) => (event === 'start' ? [engine] : []))
+    expect(engines).toEqual(['vell', 'qor'])
+  })
+})

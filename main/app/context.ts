@@ -6,6 +6,7 @@ import { broadcast } from '../base/handle'
 import { ArchivedSessionsManager } from '../sessions/archived-sessions'
 import { NotesManager } from '../sessions/notes/notes'
 import { SessionTagManager } from '../sessions/tags/session-tags'
+import { WorkspaceTerminals } from '../terminal/workspace-terminals'
 import { GlobalDictationShortcut } from '../voice/global-shortcut'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 
@@ -21,6 +22,7 @@ export interface IpcContext {
   archivedSessions: ArchivedSessionsManager
   notesManager: NotesManager
   globalDictationShortcut: GlobalDictationShortcut
+  terminals: WorkspaceTerminals
 }
 
 export function createIpcContext(workspaceManager: WorkspaceManager): IpcContext {
@@ -32,6 +34,7 @@ export function createIpcContext(workspaceManager: WorkspaceManager): IpcContext
     tagManager: new SessionTagManager(),
     archivedSessions: new ArchivedSessionsManager(),
     notesManager: new NotesManager(),
+    terminals: new WorkspaceTerminals(),
     globalDictationShortcut: new GlobalDictationShortcut(
       globalShortcut,
       () => broadcast('event:voice-shortcut', null),

@@ -1,6 +1,7 @@
 import { app, globalShortcut } from 'electron'
 import { killRemainingTrees } from '../agent/process-tree'
 import { appLog } from '../base/app-log'
+import { endAll } from '../base/lifetime'
 import type { EditorGuard } from './editor-guard'
 import type { MainWindow } from './main-window'
 
@@ -55,7 +56,7 @@ export class Quit {
     } catch (error) {
       appLog.warn('app', 'Failed to stop workspaces on quit', error)
     }
-    await killRemainingTrees(AGENT_EXIT_MS)
+    await Promise.all([killRemainingTrees(AGENT_EXIT_MS), endAll()])
     await settle().catch((error) => appLog.warn('app', 'Failed to settle on quit', error))
     this.isShutDown = true
     setImmediate(() => app.quit())

@@ -10,6 +10,7 @@ import { registerTagHandlers } from '../sessions/tags/tag-handlers'
 import { registerPermissionRulesHandlers } from '../settings/permission-rules-handlers'
 import { registerSettingsHandlers } from '../settings/settings-handlers'
 import { registerVerdaneHandlers } from '../settings/verdane/verdane-handlers'
+import { registerTerminalHandlers } from '../terminal/terminal-handlers'
 import { registerThemeHandlers } from '../themes/theme-handlers'
 import { wireWorkspaceActivity } from '../workspaces/activity-handlers'
 import { registerVellHandlers } from '../workspaces/agent-handlers'
@@ -67,17 +68,19 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
     }),
   registerThemeHandlers,
   registerVerdaneHandlers,
-  ({ workspaceManager, notesManager }) =>
+  ({ workspaceManager, notesManager, terminals }) =>
     registerWorkspaceHandlers({
       workspaceManager,
       // The workspace is gone by then, whatever becomes of its notes.
       reassignNotes: (workspaceId) => notesManager.reassignToGlobal(workspaceId).catch(() => {}),
+      stopTerminal: (workspaceId) => void terminals.stop(workspaceId),
     }),
   registerModelsConfigHandlers,
   ({ tagManager }) => registerTagHandlers(tagManager),
   ({ notesManager }) => registerNoteHandlers(notesManager),
   registerFileHandlers,
   registerGitConveyorHandlers,
+  registerTerminalHandlers,
   registerSystemHandlers,
   registerUpdateHandlers,
   registerAskUserHandlers,

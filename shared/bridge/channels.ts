@@ -191,6 +191,7 @@ export const IPC_CHANNELS = {
   TERMINAL_START: 'terminal:start',
   TERMINAL_INPUT: 'terminal:input',
   TERMINAL_RESIZE: 'terminal:resize',
+  TERMINAL_ACKNOWLEDGE: 'terminal:acknowledge',
   TERMINAL_STOP: 'terminal:stop',
   UI_SELECT_RESPONSE: 'ui:select-response',
   UI_CONFIRM_RESPONSE: 'ui:confirm-response',

@@ -389,6 +389,8 @@ export interface BridgeRequests {
   'terminal:start': (workspaceId: string, options?: TerminalSize) => TerminalStartInfo
   'terminal:input': (workspaceId: string, data: string) => void
   'terminal:resize': (workspaceId: string, size: TerminalSize) => void
+  /** How many characters of output the page has drawn since it last said so. */
+  'terminal:acknowledge': (workspaceId: string, length: number) => void
   'terminal:stop': (workspaceId: string) => void
 
   'ui:select-response': (id: string, value: string) => void

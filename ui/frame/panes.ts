@@ -34,4 +34,5 @@ export const CHAT_PANES: { [Name in Pane]?: ComponentType<ChatPanes[Name]> } = {
   projectPicker: lazily(
     async () => (await import('../composer/project-picker/project-picker')).ChatProjectPicker,
   ),
+  terminal: lazily(async () => (await import('../terminal/terminal-panel')).TerminalPanel),
 }

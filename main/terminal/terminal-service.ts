@@ -1,0 +1,123 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { IPty } from '@lydell/node-pty'
+import type { TerminalSize, TerminalStartInfo } from '../../shared/types/files'
+import { endsWithApp } from '../base/lifetime'
+import { OutputFlow } from './output-flow'
+import { buildTerminalEnv, getCwd, getShell, TERMINAL_TYPE } from './terminal-environment'
+
+/** A shell passes the hang-up on to its jobs first; killed at once, it would leave them behind. */
+const HANG_UP_MS = 1000
+
+export type TerminalOptions = Required<TerminalSize> & { cwd?: string }
+
+type ExitListener = (exitCode: number, signal?: number) => void
+
+interface LiveShell {
+  pty: IPty
+  flow: OutputFlow
+  /** Settles once it has ended, however that came. */
+  exited: Promise<void>
+  silence: () => void
+}
+
+/** One shell in a pseudo-terminal. */
+export class TerminalService {
+  private live: LiveShell | undefined
+  /** Counts starts and stops, so that a start knows when it is no longer wanted. */
+  private turn = 0
+
+  async start(
+    { cols, rows, cwd }: TerminalOptions,
+    onData: (data: string) => void,
+    onExit: ExitListener,
+  ): Promise<TerminalStartInfo> {
+    void this.stop()
+    const turn = this.turn
+    const [{ spawn }, shell, folder] = await Promise.all([
+      import('@lydell/node-pty'),
+      getShell(),
+      getCwd(cwd),
+    ])
+    if (turn !== this.turn) throw new Error('The terminal was closed')
+    const pty = spawn(shell, [], {
+      name: TERMINAL_TYPE,
+      cols,
+      rows,
+      cwd: folder,
+      env: buildTerminalEnv(),
+    })
+    this.follow(pty, onData, onExit)
+    return { pid: pty.pid, shell, cwd: folder }
+  }
+
+  private follow(pty: IPty, onData: (data: string) => void, onExit: ExitListener): void {
+    const flow = new OutputFlow(pty, onData)
+    const output = pty.onData((data) => flow.push(data))
+    let isSilent = false
+    const takeBack = endsWithApp(`shell ${pty.pid}`, () => end(live))
+    const exited = new Promise<void>((resolve) => {
+      pty.onExit(({ exitCode, signal }) => {
+        takeBack()
+        resolve()
+        if (isSilent) return
+        flow.flush()
+        if (this.live === live) this.live = undefined
+        onExit(exitCode, signal || undefined)
+      })
+    })
+    const silence = () => {
+      isSilent = true
+      output.dispose()
+      flow.close()
+    }
+    const live: LiveShell = { pty, flow, exited, silence }
+    this.live = live
+  }
+
+  write(data: string): void {
+    this.live?.pty.write(data)
+  }
+
+  resize(cols: number, rows: number): void {
+    if (cols <= 0 || rows <= 0) return
+    try {
+      this.live?.pty.resize(cols, rows)
+    } catch {
+      // The shell has ended, and we are about to hear of it.
+    }
+  }
+
+  /** The page has drawn that many characters. */
+  acknowledge(length: number): void {
+    this.live?.flow.acknowledge(length)
+  }
+
+  resetFlow(): void {
+    this.live?.flow.reset()
+  }
+
+  /** Settles once the shell has ended. Of that nobody else is told. */
+  async stop(): Promise<void> {
+    this.turn++
+    const { live } = this
+    this.live = undefined
+    if (live) await end(live)
+  }
+}
+
+/** Jobs that were started to outlive their shell do. */
+async function end({ pty, exited, silence }: LiveShell): Promise<void> {
+  silence()
+  hangUp(pty)
+  const isStubborn = await Promise.race([exited, sleep(HANG_UP_MS, true, { ref: false })])
+  // Windows knows no gentler way than the one it has had.
+  if (!isStubborn || process.platform === 'win32') return
+  pty.kill('SIGKILL')
+  await exited
+}
+
+/** Closes our side too: a program that writes would otherwise wait for a reader and never end. */
+function hangUp(pty: IPty): void {
+  const { destroy } = pty as IPty & { destroy: () => void }
+  destroy.call(pty)
+}

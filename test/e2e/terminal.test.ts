@@ -1,0 +1,84 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { createHome } from '../../dev/launch'
+import { eventually } from '../eventually'
+import { gone } from '../processes'
+import { openApp } from './app'
+
+test('each project has a shell of its own, which lives on unseen and ends with the application', async () => {
+  const home = createHome()
+  const folders = ['garden', 'meadow'].map((name) => join(home, name))
+  for (const folder of folders) mkdirSync(folder)
+  writeFileSync(join(home, '.bashrc'), "PS1='$ '\n")
+  const app = await openApp({
+    home,
+    folder: folders[0],
+    settings: { openToHomeOnLaunch: false },
+    env: { SHELL: '/bin/bash' },
+  })
+  const { page } = app
+  const { keyboard } = page
+  const terminal = page.getByRole('region', { name: 'Terminal' })
+  const project = (name: string) =>
+    page.getByRole('navigation', { name: 'Project' }).getByRole('button', { name, exact: true })
+  const button = (name: string) => terminal.getByRole('button', { name, exact: true })
+  const shows = (text: string) => terminal.locator('.xterm-rows').getByText(text).first().waitFor()
+  /** What a command writes to a file, since the screen also shows what was typed. */
+  const answer = async (command: string) => {
+    const file = join(home, `answer-${Math.random()}`)
+    await keyboard.type(`${command} > ${file}; echo >> ${file}\n`)
+    return eventually(() => {
+      expect(existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\n\n$/)
+      return readFileSync(file, 'utf8').trim()
+    })
+  }
+
+  // The first keys count, also those typed before the shell is there.
+  await page.getByText('Starts in garden').waitFor()
+  await keyboard.press('Control+Backquote')
+  await terminal.getByRole('textbox').waitFor({ state: 'attached' })
+  await eventually(() => expect(terminal.locator('.xterm.focus').count()).resolves.toBe(1))
+  expect(basename(await answer('pwd'))).toBe('garden')
+  const shell = Number(await answer('echo $$'))
+  await keyboard.type('echo "seeds $((40 + 2))"\n')
+  await shows('seeds 42')
+
+  await page.getByRole('button', { name: 'Open project folder' }).click()
+  await app.choosePath(folders[1]!)
+  await page.getByText('Starts in meadow').waitFor()
+  await terminal.locator('.xterm').click()
+  expect(basename(await answer('pwd'))).toBe('meadow')
+
+  // Hidden, behind another project and behind another view: the same shell, the same screen.
+  await keyboard.press('Control+Backquote')
+  await terminal.waitFor({ state: 'hidden' })
+  await project('garden').click()
+  await keyboard.press('Control+Backquote')
+  await shows('seeds 42')
+  await page.getByRole('button', { name: 'Notes', exact: true }).click()
+  await terminal.waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: 'Chat', exact: true }).click()
+  await shows('seeds 42')
+  await terminal.locator('.xterm').click()
+  expect(Number(await answer('echo $$'))).toBe(shell)
+
+  // The shell knows how much is seen of it.
+  const rows = () => terminal.locator('.xterm-rows > div').count()
+  const small = await rows()
+  await button('Maximize terminal').click()
+  await eventually(async () => expect(await rows()).toBeGreaterThan(small))
+  const [high] = (await answer('stty size')).split(' ')
+  expect(Number(high)).toBe(await rows())
+
+  // Any key brings a new shell, and isn't typed into it.
+  await keyboard.type('exit\n')
+  await shows('Press any key to start a new shell')
+  await keyboard.press('x')
+  const next = Number(await answer('echo $$'))
+  expect(next).not.toBe(shell)
+
+  await keyboard.type('sleep 1000\n')
+  await app.close()
+  await gone(next)
+}, 120_000)

@@ -1,16 +1,17 @@
 import { realpath } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
+import { pathsEqual } from '../../shared/paths'
 import type { AgentEngineKind } from '../../shared/types/agent'
 import { qorSessionDirName, sanitizePath } from './project-folders'
-import { inspectSessionContent } from './session-file'
 import { projectSessionFiles } from './session-folders'
-import { getQorSessionsRoot, getSessionsRoot } from './session-roots'
+import { readSessionMetadataCached } from './session-metadata'
+import { engineForSessionPath, getQorSessionsRoot, getSessionsRoot } from './session-roots'
 
 const resolvedPath = (path: string): Promise<string> => realpath(path).catch(() => resolve(path))
 
 /** Where an agent keeps the sessions of a project. */
-export async function engineProjectSessionDirs(
+async function engineProjectSessionDirs(
   engine: AgentEngineKind,
   projectPath: string,
 ): Promise<string[]> {
@@ -23,12 +24,48 @@ export async function engineProjectSessionDirs(
   return [...names].map((name) => join(getQorSessionsRoot(), name))
 }
 
+/**
+ * "/my-app" and "/my/app" share a folder. A session in it is another project's only if the path it
+ * names gives this same folder: else the project was moved or linked, and keeps its sessions.
+ */
+export async function isOfOtherProject(
+  sessionPath: string,
+  cwd: string | null | undefined,
+  projectPath: string,
+): Promise<boolean> {
+  if (!cwd || pathsEqual(resolve(cwd), resolve(projectPath))) return false
+  const engine = engineForSessionPath(sessionPath) ?? 'vell'
+  const folders = await engineProjectSessionDirs(engine, resolve(cwd))
+  if (!folders.some((folder) => pathsEqual(folder, dirname(sessionPath)))) return false
+  const [own, other] = await Promise.all([projectPath, cwd].map(resolvedPath))
+  return own !== other
+}
+
+async function* newestFirst(engine: AgentEngineKind, projectPath: string) {
+  const folders = await engineProjectSessionDirs(engine, projectPath)
+  const files = (await Promise.all(folders.map(projectSessionFiles))).flat()
+  for (const { path, modifiedAt } of files.sort((a, b) => b.modifiedAt - a.modifiedAt)) {
+    const { header, contentState } = await readSessionMetadataCached(path, modifiedAt)
+    const isForeign = await isOfOtherProject(path, header?.cwd, projectPath)
+    yield { path, isForeign, isEmpty: contentState === 'empty' }
+  }
+}
+
 export async function findLatestProjectSession(
-  projectDirs: readonly string[],
+  engine: AgentEngineKind,
+  projectPath: string,
 ): Promise<string | null> {
-  const files = (await Promise.all(projectDirs.map(projectSessionFiles))).flat()
-  for (const { path } of files.sort((a, b) => b.modifiedAt - a.modifiedAt)) {
-    if ((await inspectSessionContent(path)) !== 'empty') return path
+  for await (const { path, isForeign, isEmpty } of newestFirst(engine, projectPath)) {
+    if (!isForeign && !isEmpty) return path
   }
   return null
+}
+
+/** Whether an agent that goes on with the folder's last session would take another project's. */
+export async function isLastSessionForeign(
+  engine: AgentEngineKind,
+  projectPath: string,
+): Promise<boolean> {
+  for await (const { isForeign } of newestFirst(engine, projectPath)) return isForeign
+  return false
 }

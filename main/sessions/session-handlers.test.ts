@@ -2,10 +2,12 @@ import { chmodSync, existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSyn
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { scriptEnv } from '../../dev/agent/testing'
+import { DEFAULT_SETTINGS } from '../../shared/settings'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { request } from '../../test/requests'
 import { SessionTabs } from '../workspaces/session-tabs'
+import { applySettings } from '../workspaces/start-options'
 import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { ArchivedSessionsManager } from './archived-sessions'
@@ -110,6 +112,29 @@ test('a workspace resumes its newest session that is not empty', async () => {
   stored('vell', project, 'newer', [header()])
   expect(await request('session:resume-target', `${folder}/`)).toBe(wanted)
   expect(await request('session:resume-target', '/nowhere')).toBeNull()
+})
+
+test('projects that share a session folder keep apart, a moved one keeps its sessions', async () => {
+  const dashed = repo(`pair-${++round}`, { a: 'a' })
+  const nested = repo(`pair/${round}`, { a: 'a' })
+  const project = sanitizePath(dashed)
+  expect(sanitizePath(nested)).toBe(project)
+  const workspaces = [
+    await manager.createWorkspace('dashed', dashed),
+    await manager.createWorkspace('nested', nested),
+  ]
+  const moved = stored('vell', project, 'moved', [header({ cwd: '/before' }), says('x')], 20)
+  const own = stored('vell', project, 'theirs', [header({ cwd: nested }), says('x')], 10)
+  expect(await request('session:resume-target', dashed)).toBe(moved)
+  expect(await request('session:resume-target', nested)).toBe(own)
+  const listed = (await request('session:list-all')).find(({ path: file }) => file === own)
+  expect(listed).toMatchObject({ projectPath: nested, projectName: 'nested' })
+
+  const settings = { ...DEFAULT_SETTINGS, resumeLastSession: true }
+  const start = (cwd: string) => applySettings({ cwd }, settings)
+  expect(await start(dashed)).toMatchObject({ sessionPath: moved, continueSession: false })
+  expect(await start(nested)).toMatchObject({ continueSession: true })
+  for (const { id } of workspaces) await manager.removeWorkspace(id)
 })
 
 test('a new tab that nobody used takes its file with it, a used one stays', async () => {

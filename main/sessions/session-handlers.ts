@@ -17,7 +17,7 @@ import {
   trimGetMessagesResponse,
   trimMessagePayload,
 } from './message-limits'
-import { engineProjectSessionDirs, findLatestProjectSession } from './project-sessions'
+import { findLatestProjectSession } from './project-sessions'
 import { SESSION_FILE_EXTENSION } from './session-folders'
 import { exportHistory, readHistoryMessages } from './session-history'
 import { readSessionLineage } from './session-lineage'
@@ -39,8 +39,7 @@ async function findResumeTarget(manager: WorkspaceManager, cwd: string): Promise
   const open = manager.getWorkspaceSessionRuntime(workspace.id)
   if (open) return open.sessionPath
   if (!(await loadAppSettings()).resumeLastSession) return null
-  const folders = await engineProjectSessionDirs(await findConfiguredEngineKind(), workspace.path)
-  return findLatestProjectSession(folders)
+  return findLatestProjectSession(await findConfiguredEngineKind(), workspace.path)
 }
 
 export function registerSessionHandlers(deps: SessionHandlerDeps): void {

@@ -1,9 +1,10 @@
 import { join, resolve } from 'node:path'
-import { baseName, pathGroupKey } from '../../shared/paths'
+import { baseName, pathGroupKey, pathsEqual } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import type { Workspace } from '../../shared/types/workspace'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
 import { desanitizeSessionDir, isSessionArtifactDir, sanitizePath } from './project-folders'
+import { isOfOtherProject } from './project-sessions'
 import { projectFolders, projectSessionFiles, sessionIdOf } from './session-folders'
 import { readSessionMetadataCached } from './session-metadata'
 import { engineForSessionPath, getSessionRoots } from './session-roots'
@@ -47,7 +48,10 @@ async function collectRoot(root: string, workspaces: Map<string, Workspace>): Pr
   return found.flat()
 }
 
-async function withLabels({ entry, isMatched }: Found): Promise<SessionListEntry> {
+async function withLabels(
+  { entry, isMatched }: Found,
+  workspaces: readonly Workspace[],
+): Promise<SessionListEntry> {
   const { header, name, preview, contentState } = await readSessionMetadataCached(
     entry.path,
     entry.lastModified,
@@ -55,9 +59,11 @@ async function withLabels({ entry, isMatched }: Found): Promise<SessionListEntry
   const labelled = { ...entry, name, preview, contentState }
   if (!header) return labelled
   labelled.vellSessionId = header.id
-  if (!header.cwd || isMatched) return labelled
+  const isOwn = isMatched && !(await isOfOtherProject(entry.path, header.cwd, entry.projectPath))
+  if (!header.cwd || isOwn) return labelled
   const projectPath = resolve(header.cwd)
-  return { ...labelled, projectPath, projectName: baseName(projectPath) }
+  const workspace = workspaces.find(({ path }) => pathsEqual(path, projectPath))
+  return { ...labelled, projectPath, projectName: workspace?.name ?? baseName(projectPath) }
 }
 
 /** The newest sessions of both agents, without those that nobody has written in. */
@@ -70,6 +76,8 @@ export async function listSessions(workspaces: readonly Workspace[]): Promise<Se
     .flat()
     .sort((a, b) => b.entry.lastModified - a.entry.lastModified)
     .slice(0, MAX_SESSION_LIST)
-  const entries = await mapWithConcurrency(newest, SESSION_NAME_READ_CONCURRENCY, withLabels)
+  const entries = await mapWithConcurrency(newest, SESSION_NAME_READ_CONCURRENCY, (one) =>
+    withLabels(one, workspaces),
+  )
   return entries.filter(({ contentState }) => contentState !== 'empty')
 }

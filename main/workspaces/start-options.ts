@@ -14,6 +14,7 @@ import {
   isOptionalStringArray,
   isString,
 } from '../base/arguments'
+import { findLatestProjectSession, isLastSessionForeign } from '../sessions/project-sessions'
 import { engineForBoundSession } from '../sessions/session-roots'
 import { verdaneKeyEnv, verdaneKeyStore } from '../settings/verdane/key-store'
 import { agentEnvironment } from './agent-environment'
@@ -99,13 +100,24 @@ export function removeToolArgs(args: string[]): string[] {
 
 const asksForApproval = (mode: PermissionMode) => mode === 'ask-edits' || mode === 'ask-commands'
 
+/** Names the session to go on with where the agent itself would take another project's. */
+async function keepToProject(options: VellStartOptions): Promise<VellStartOptions> {
+  const { continueSession, cwd } = options
+  if (!continueSession || !cwd) return options
+  const engine = await engineForStartOptions(options)
+  if (!(await isLastSessionForeign(engine, cwd))) return options
+  const sessionPath = await findLatestProjectSession(engine, cwd)
+  return { ...options, continueSession: false, ...(sessionPath && { sessionPath }) }
+}
+
 /** Adds the permission mode, our extensions and what they need to know. */
 export async function applyPermissionModeToStartOptions(
-  options: VellStartOptions,
+  wanted: VellStartOptions,
   settings: AppSettings,
   extensionPath = agentExtensionPath,
 ): Promise<VellStartOptions> {
   const { permissionMode: mode } = settings
+  const options = await keepToProject(wanted)
   const engine = await engineForStartOptions(options)
   const permissions = extensionPath('vell-desktop-permissions.ts')
   const nextSteps = extensionPath('vell-desktop-next-steps.ts')

@@ -1,3 +1,4 @@
+import { stripInjectedPreamble } from '../../shared/planning-prompt'
 import { isRecord } from '../../shared/values'
 import type { SessionRecord } from './session-records'
 
@@ -82,6 +83,8 @@ function assistantLines({ content }: SessionRecord): string[] {
   lines.push(...imageLines(content))
   if (thinking) {
     lines.push('<details>', '<summary>Thinking</summary>', '', thinking, '', '</details>')
+    // Without an empty line, what follows would still be HTML.
+    if (toolCalls.length > 0) lines.push('')
   }
   if (toolCalls.length > 0) lines.push('**Tool calls**', '')
   for (const call of toolCalls) {
@@ -95,7 +98,8 @@ function bodyLines(role: string, message: SessionRecord): string[] {
   if (role === 'assistant') return assistantLines(message)
   const text = textOf(message.content)
   if (role === 'toolResult') return text ? fenced(text) : [EMPTY]
-  return [text || EMPTY, ...(role === 'user' ? imageLines(message.content) : [])]
+  if (role !== 'user') return [text || EMPTY]
+  return [stripInjectedPreamble(text) || EMPTY, ...imageLines(message.content)]
 }
 
 /** A whole session as one document to read or keep. */

@@ -147,6 +147,7 @@ Answer
 Hm
 
 </details>
+
 **Tool calls**
 
 - \`read\`

@@ -14,10 +14,8 @@ interface AutoTagStore {
   processed: Set<string>
 }
 
-async function deriveAutoTag(sessionFilePath: string): Promise<string | null> {
-  const text = await readFirstUserMessage(sessionFilePath)
-  return text === null ? null : extractKeyword(splitAttachedFiles(stripInjectedPreamble(text)).text)
-}
+const tagFor = (prompt: string): string =>
+  normalizeTag(extractKeyword(splitAttachedFiles(stripInjectedPreamble(prompt)).text) ?? '')
 
 function fromFile(stored: Record<string, unknown> = {}): AutoTagStore {
   const tags = Object.entries(isRecord(stored.tags) ? stored.tags : {})
@@ -49,12 +47,12 @@ export class AutoTags {
     let hasChanged = false
     for (const { sessionId, path } of sessions) {
       if (!isOpen(sessionId)) continue
-      const keyword = await deriveAutoTag(path)
-      // The user may have tagged it while its file was read.
-      if (!isOpen(sessionId)) continue
+      const prompt = await readFirstUserMessage(path)
+      // Its agent writes the file late. Meanwhile the user may have tagged it.
+      if (prompt === null || !isOpen(sessionId)) continue
       hasChanged = true
       store.processed.add(sessionId)
-      const tag = normalizeTag(keyword ?? '')
+      const tag = tagFor(prompt)
       if (isValidTag(tag)) store.tags.set(sessionId, tag)
     }
     if (hasChanged) await this.save(store)

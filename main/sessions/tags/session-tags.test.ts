@@ -74,9 +74,10 @@ test('an untagged session gets one automatic tag, once', async () => {
   await tags.removeTag('b', 'mine')
   tags = open()
   expect(await tags.ensureAutoTags(sessions)).toEqual({})
-  expect(stored('auto.json').processed).toEqual(['own', 'a', 'b', 'c', 'gone'])
+  expect(stored('auto.json').processed).toEqual(['own', 'a', 'b', 'c'])
+  session('gone', 'late words')
   await tags.forget('a')
-  expect(await tags.ensureAutoTags(sessions)).toEqual({ a: 'fix' })
+  expect(await tags.ensureAutoTags(sessions)).toEqual({ a: 'fix', gone: 'words' })
 })
 
 test('a file that does not parse is set aside, and a failed write loses nothing', async () => {

@@ -1,4 +1,5 @@
 import { t } from '../../../shared/i18n'
+import { stripInjectedPreamble } from '../../../shared/planning-prompt'
 import { isRecord } from '../../../shared/values'
 import { generateId } from '../../ids'
 import { splitClaudeCliMarkers } from './claude-cli-markers'
@@ -22,7 +23,8 @@ export function parseAgentMessage(message: unknown): ChatMessage | null {
       return {
         ...base(),
         role: 'user',
-        content: extractTextContent(source.content),
+        // The agent keeps a prompt with all that was said around it.
+        content: stripInjectedPreamble(extractTextContent(source.content)),
         ...(attachments && { attachments }),
       }
     }

@@ -1,17 +1,22 @@
+import { stripInjectedPreamble } from '../../../shared/planning-prompt'
+
 const LOCAL_ECHO_MAX = 50
 const LOCAL_ECHO_TTL_MS = 5 * 60_000
+
+// As the repeat is read.
+const heard = stripInjectedPreamble
 
 let echoes: { text: string; sentAt: number }[] = []
 
 /** The agent repeats every prompt it gets; the page shows its own at once and awaits the repeat here. */
 export function recordLocalEcho(text: string): void {
-  echoes = [...echoes, { text, sentAt: Date.now() }].slice(-LOCAL_ECHO_MAX)
+  echoes = [...echoes, { text: heard(text), sentAt: Date.now() }].slice(-LOCAL_ECHO_MAX)
 }
 
 export function consumeLocalEcho(text: string): boolean {
   const oldest = Date.now() - LOCAL_ECHO_TTL_MS
   echoes = echoes.filter(({ sentAt }) => sentAt >= oldest)
-  const index = echoes.findIndex((echo) => echo.text === text)
+  const index = echoes.findIndex((echo) => echo.text === heard(text))
   if (index >= 0) echoes.splice(index, 1)
   return index >= 0
 }

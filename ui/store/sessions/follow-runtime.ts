@@ -86,7 +86,8 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
   const { sessionPath } = runtime
   const hasNewFile = sessionPath !== null && sessionPath !== get().sessionState?.sessionFile
   const isUnread = known?.status !== 'running' && isHistoryUnread(runtimeId)
-  const mustLoad = hasNewFile || isUnread
+  // An agent may name its file only once it has written to it.
+  const mustLoad = hasNewFile || isUnread || get().sessionLoading
   if (status !== 'running' || !mustLoad || historyLoadingRuntime() === runtimeId) return
   // Had the agent written its session before it ended, the next one would have gone on with it.
   const isOnlyInChat = endedFile !== null && endedFile === get().sessionState?.sessionFile

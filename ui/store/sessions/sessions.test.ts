@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { buildPlanningPrompt } from '../../../shared/planning-prompt'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
 import {
@@ -437,4 +438,41 @@ test('an edited prompt goes on from a named fork, once and without the old failu
   expect(bridge.callsTo('session:fork')).toEqual([['e1']])
   expect(bridge.callsTo('session:set-name')).toEqual([['a question of more than … (edited)']])
   expect(bridge.callsTo('vell:prompt')).toEqual([['better', undefined]])
+})
+
+describe('a task that was launched', () => {
+  test('is shown once its agent runs, also when that has no file yet', async () => {
+    const begun = runtime('new', { sessionPath: null, status: 'starting' })
+    const { get, contents } = await openStore({ 'session:launch-task': () => begun })
+    expect(await get().launchTask({ workspaceId: 'w1', prompt: 'go', isolated: false })).toBe(true)
+    expect(get().sessionLoading).toBe(true)
+    get().handleSessionRuntime({ ...begun, status: 'running', activity: 'working' })
+    await eventually(() => expect(get().sessionLoading).toBe(false))
+    expect(contents()).toHaveLength(1)
+  })
+
+  test('leaves nothing loading when its worktree cannot be shown', async () => {
+    const place = (id: string) => ({ ...WORKSPACE, id, path: `/${id}` })
+    const { get, set } = await openStore({
+      'workspace:create-tab': () => place('tree'),
+      'workspace:list': () => [WORKSPACE, place('w2'), place('tree')],
+      'workspace:get-active': () => place('w2'),
+      'workspace:set-active': (id) => {
+        if (id === 'tree') throw new Error('gone')
+        return place(id)
+      },
+    })
+    set({ workspaces: [WORKSPACE, place('w2')] })
+    expect(await get().launchTask({ workspaceId: 'w2', prompt: 'go', isolated: true })).toBe(false)
+    expect(get()).toMatchObject({ activeWorkspace: { id: 'w2' }, sessionLoading: false })
+  })
+})
+
+test('a prompt in plan mode is read back without what was said around it', async () => {
+  const asked = { role: 'user', content: buildPlanningPrompt('tidy up') }
+  const { get, contents } = await openStore({
+    'session:get-messages': () => reply({ messages: [asked] }),
+  })
+  await get().reloadActiveSession()
+  expect(contents()).toEqual(['user: tidy up'])
 })

@@ -28,6 +28,7 @@ export async function launchTask(
     if (!(await get().activateWorkspace(workspaceId, { awaitingSession: true }))) return false
     const worktree = isolated ? await openWorktree(get, workspaceId, prompt) : null
     if (worktree && !(await get().activateWorkspace(worktree.id, { awaitingSession: true }))) {
+      resumeLoading(set, get)
       return false
     }
     isCurrent = beginNavigation()

@@ -1,6 +1,6 @@
 #!/usr/bin/env node
 import { spawn } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { constants } from 'node:os'
 import { dirname, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -27,19 +27,22 @@ if (asks('--version', '-v')) {
 }
 
 const shell = findShell(root)
-if (!shell) {
+const application = findApplication(root, manifest.main)
+// The build makes the shell's stand-in too.
+const isOnlyUnbuilt = !application && existsSync(resolve(root, 'node_modules'))
+if (!shell && !isOnlyUnbuilt) {
   fail(
     'Error: The desktop shell was not found. Install the dependencies first:',
     `  cd ${root} && npm install`,
   )
 }
-const application = findApplication(root, manifest.main)
 if (!application) fail('Error: App not built. Run "npm run build" first.')
 
 const env = { ...process.env }
 if (args[0] && !args[0].startsWith('-')) {
   const folder = resolve(args[0])
   if (!existsSync(folder)) fail(`Error: Path does not exist: ${folder}`)
+  if (!statSync(folder).isDirectory()) fail(`Error: Not a folder: ${folder}`)
   env.VELL_DESKTOP_WORKSPACE = folder
 }
 

@@ -1,6 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, cpSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
@@ -54,6 +62,10 @@ test('help comes before version, and neither needs the application', async () =>
 
 test('what is missing is said in turn: shell, application, folder', async () => {
   expect((await launch('gone').ended).err).toContain('shell was not found')
+  rmSync(join(root, 'dist'), { recursive: true })
+  expect((await launch().ended).err).toContain('npm install')
+  mkdirSync(join(root, 'node_modules'))
+  expect((await launch().ended).err).toContain('Error: App not built.')
   installShell('')
   put('package.json', JSON.stringify({ type: 'module', main: 'unbuilt.js' }))
   expect((await launch('gone').ended).err).toContain('Error: App not built.')
@@ -63,6 +75,9 @@ test('what is missing is said in turn: shell, application, folder', async () => 
     out: '',
     err: `Error: Path does not exist: ${root}/gone\n`,
   })
+  expect((await launch('package.json').ended).err).toBe(
+    `Error: Not a folder: ${root}/package.json\n`,
+  )
 })
 
 test.each(['SIGINT', 'SIGTERM'] as const)('%s reaches the application', async (signal) => {

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join } from 'node:path'
 import type {
   Dialog,
   MessageBoxOptions,
@@ -10,6 +10,7 @@ import type {
   SaveDialogOptions,
   SaveDialogReturnValue,
 } from 'electron'
+import { absolute } from './folders'
 import type { Dialogs } from './messages'
 import { BrowserWindow } from './window'
 
@@ -35,8 +36,6 @@ const startFolder = (path: string | undefined, isFolder: boolean): string => {
   if (!path || !isAbsolute(path)) return homedir()
   return isFolder ? path : dirname(path)
 }
-
-const absolute = (path: string) => resolve(path.replace(/^~(?=$|[\\/])/, () => homedir()))
 
 /** Native dialogs ask by themselves before a file is written over. */
 async function mayBeReplaced(path: string, window: BrowserWindow | undefined): Promise<boolean> {

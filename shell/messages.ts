@@ -36,6 +36,8 @@ export interface GuestRequest {
 /** The page's services, answered by the main process. */
 export interface Services {
   listFolder(path: string): Promise<{ path: string; entries: FolderEntry[] }>
+  /** Null where nothing is. */
+  kindOfPath(path: string): Promise<'folder' | 'file' | null>
   pathsOfFiles(count: number): Promise<string[]>
   attachGuest(request: GuestRequest): Promise<{ url: string; sandbox: string | null } | null>
 }

@@ -2,7 +2,7 @@ import type { WebPreferences } from 'electron'
 import { guestOrigin, toBrowserUrl } from './addresses'
 import { Contents, created } from './contents'
 import { allows } from './events'
-import { listFolder } from './folders'
+import { kindOfPath, listFolder } from './folders'
 import { type GuestRequest, PICKED_FILES, type Services } from './messages'
 import { sessionOf } from './session'
 import type { PageContents } from './web-contents'
@@ -40,6 +40,7 @@ async function attachGuest(page: PageContents, { src, partition, plugins }: Gues
 
 export const servicesFor = (page: PageContents): Services => ({
   listFolder,
+  kindOfPath,
   pathsOfFiles: (count) =>
     Promise.all(Array.from({ length: count }, (_, index) => pathOfFile(page, index))),
   attachGuest: (request) => attachGuest(page, request),

@@ -13,10 +13,13 @@ import {
 } from '../base/data-dir'
 import { writeStoreFile } from '../base/store-file'
 
+export const dataDirectory = (): string =>
+  getExternalGuiDataDir() ?? getCanonicalUserDataDir(app.getPath('appData'))
+
 /** Settles where everything is kept, for us, the shell and every child. */
 export function fixDataDirectory(): { isExternal: boolean } {
   const external = getExternalGuiDataDir()
-  const folder = external ?? getCanonicalUserDataDir(app.getPath('appData'))
+  const folder = dataDirectory()
   mkdirSync(folder, { recursive: true })
   app.setPath('userData', folder)
   configureGuiDataDir(folder)

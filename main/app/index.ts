@@ -17,8 +17,9 @@ import { loadAppSettings, saveAppSettings } from '../settings/app-settings'
 import { applyLanguageSetting } from '../settings/language'
 import { workspaceTrustStore } from '../settings/workspace-trust'
 import { WorkspaceManager } from '../workspaces/workspace-manager'
-import { fixDataDirectory, migrateLegacyGuiData } from './data-directory'
+import { dataDirectory, fixDataDirectory, migrateLegacyGuiData } from './data-directory'
 import { EditorGuard } from './editor-guard'
+import { waitForEndingInstance } from './ending-instance'
 import { adoptDetectedAgent } from './first-run'
 import { MainWindow } from './main-window'
 import { createApplicationMenu } from './menu'
@@ -51,6 +52,7 @@ function giveUp(error: unknown): void {
   app.exit(1)
 }
 
+waitForEndingInstance(dataDirectory())
 if (app.requestSingleInstanceLock()) {
   try {
     run()

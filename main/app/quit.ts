@@ -1,8 +1,10 @@
 import { app, globalShortcut } from 'electron'
 import { killRemainingTrees } from '../agent/process-tree'
 import { appLog } from '../base/app-log'
+import { getGuiDataDir } from '../base/data-dir'
 import { endAll } from '../base/lifetime'
 import type { EditorGuard } from './editor-guard'
+import { announceQuit } from './ending-instance'
 import type { MainWindow } from './main-window'
 
 /** How long agents may take to end by themselves before the application ends them. */
@@ -32,6 +34,7 @@ export class Quit {
     app.on('before-quit', (event) => {
       if (!editorGuard.needsPrompt()) {
         this.isQuitting = true
+        announceQuit(getGuiDataDir())
         return
       }
       event.preventDefault()

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 
@@ -13,6 +13,10 @@ export async function applyWorkspaceFromEnv(manager: Workspaces): Promise<void> 
   const path = resolve(requested)
   if (!existsSync(path)) {
     console.warn(`[Vell-Corvane] ${WORKSPACE_ENV_VAR}=${requested} does not exist; ignoring`)
+    return
+  }
+  if (!statSync(path).isDirectory()) {
+    console.warn(`[Vell-Corvane] ${WORKSPACE_ENV_VAR}=${requested} is not a folder; ignoring`)
     return
   }
   const known = manager.getWorkspaces().find((workspace) => workspace.path === path)

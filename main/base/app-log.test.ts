@@ -4,6 +4,17 @@ import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AppLog, parseLogLines } from './app-log'
 
+/** What still fits on the disk of an append that fails. */
+const fullDisk = vi.hoisted(() => ({ text: null as string | null }))
+vi.mock('node:fs', async (importActual) => {
+  const fs = await importActual<typeof import('node:fs')>()
+  const appendFileSync: typeof fs.appendFileSync = (file, data) => {
+    fs.appendFileSync(file, fullDisk.text ?? data)
+    if (fullDisk.text !== null) throw Object.assign(new Error('no space'), { code: 'ENOSPC' })
+  }
+  return { ...fs, appendFileSync }
+})
+
 let logPath: string
 beforeEach(async () => {
   logPath = join(await mkdtemp(join(tmpdir(), 'app-log-')), 'deep', 'app-log.jsonl')
@@ -53,6 +64,25 @@ test('entries go out by themselves, those that could not be written with a later
   await rm(folder)
   log.info('app', 'b')
   await expect.poll(() => written().catch(() => [])).toEqual(['a', 'b'])
+  failure.mockRestore()
+})
+
+test('a write cut short leaves neither half a line nor an entry twice', async () => {
+  const failure = vi.spyOn(console, 'error').mockReturnValue()
+  const log = open()
+  log.info('app', 'a')
+  log.flushSync()
+  await writeFile(logPath, '{"ts":1,"level":"in', { flag: 'a' })
+  log.info('app', 'b')
+  for (const part of ['half', 'more']) {
+    fullDisk.text = part
+    log.flushSync()
+  }
+  expect(failure).toHaveBeenCalledOnce()
+  fullDisk.text = null
+  log.flushSync()
+  expect(await written()).toEqual(['a', 'b'])
+  expect(await readFile(logPath, 'utf8')).not.toContain('half')
   failure.mockRestore()
 })
 

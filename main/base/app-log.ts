@@ -1,4 +1,15 @@
-import { appendFileSync, mkdirSync, readFileSync, renameSync, statSync } from 'node:fs'
+import {
+  appendFileSync,
+  closeSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  readSync,
+  renameSync,
+  statSync,
+  truncateSync,
+} from 'node:fs'
 import { mkdir, rename, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { AppLogEntry } from '../../shared/types/extensions'
@@ -8,6 +19,7 @@ const LOG_FILE_NAME = 'app-log.jsonl'
 const RECENT_LIMIT = 200
 const SAVE_DEBOUNCE_MS = 2000
 const MAX_LOG_BYTES = 512 * 1024
+const NEWLINE = 0x0a
 const LEVELS = ['info', 'warn', 'error'] as const
 
 export type { AppLogEntry }
@@ -50,6 +62,24 @@ export function parseLogLines(text: string): AppLogEntry[] {
   return entries
 }
 
+/** Takes back what a full disk left half written: the entries come again later. */
+function appendWhole(path: string, text: string): void {
+  const file = openSync(path, 'a+')
+  try {
+    const { size } = fstatSync(file)
+    const last = Buffer.alloc(1)
+    const isTorn = size > 0 && readSync(file, last, 0, 1, size - 1) === 1 && last[0] !== NEWLINE
+    try {
+      appendFileSync(file, isTorn ? `\n${text}` : text)
+    } catch (error) {
+      truncateSync(path, size)
+      throw error
+    }
+  } finally {
+    closeSync(file)
+  }
+}
+
 interface AppLogDeps {
   logPath?: string
   now?: () => number
@@ -68,6 +98,7 @@ export class AppLog {
   private recent: AppLogEntry[] = []
   private pending: AppLogEntry[] = []
   private seeded = false
+  private reportedCause: string | undefined
   private flushTimer: NodeJS.Timeout | undefined
   private writing: Promise<void> = Promise.resolve()
 
@@ -131,11 +162,16 @@ export class AppLog {
       const path = this.logPath()
       mkdirSync(dirname(path), { recursive: true })
       this.rotateIfNeededSync()
-      appendFileSync(path, serialize(this.pending))
-      this.pending = []
+      this.append(path)
     } catch (error) {
       this.reportFailure(error)
     }
+  }
+
+  private append(path: string): void {
+    appendWhole(path, serialize(this.pending))
+    this.pending = []
+    this.reportedCause = undefined
   }
 
   private async writePending(): Promise<void> {
@@ -145,8 +181,7 @@ export class AppLog {
       await mkdir(dirname(path), { recursive: true })
       await this.rotateIfNeeded()
       // Taken in one step, so that the write at quit can neither repeat nor miss an entry.
-      appendFileSync(path, serialize(this.pending))
-      this.pending = []
+      this.append(path)
     } catch (error) {
       this.reportFailure(error)
     }
@@ -185,7 +220,11 @@ export class AppLog {
     }
   }
 
+  /** Every later write fails for the same cause until somebody mends it. */
   private reportFailure(error: unknown): void {
+    const cause = (error as NodeJS.ErrnoException).code ?? String(error)
+    if (cause === this.reportedCause) return
+    this.reportedCause = cause
     console.error('[app-log] Failed to write log file:', error)
   }
 }

@@ -28,6 +28,8 @@ interface Chooser {
   button: string
   filters?: FileFilter[]
   foldersOnly?: boolean
+  /** What must stand at a chosen path. Without any, the path may be a new one. */
+  kinds?: ('folder' | 'file')[]
   /** The chosen path is a new one, written into the field under the list. */
   name?: string
   multiple?: boolean
@@ -52,9 +54,17 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       close()
       resolve(paths)
     }
-    const accept = () => {
-      if (selected.length > 1) answer(selected)
-      else if (path.value) answer([typedPath(folder, path.value)])
+    const accept = async () => {
+      const chosen = selected.length > 1 ? selected : [typedPath(folder, path.value)]
+      if (!path.value) return
+      if (!chooser.kinds) {
+        answer(chosen)
+        return
+      }
+      const found = await Promise.all(chosen.map((target) => callService('kindOfPath', target)))
+      if (found.every((kind) => kind && chooser.kinds?.includes(kind))) answer(chosen)
+      else if (chosen.length === 1 && found[0] === 'folder') void show(chosen[0]!)
+      else path.ariaInvalid = 'true'
     }
 
     const select = (event: MouseEvent, item: HTMLLIElement, target: string) => {
@@ -76,7 +86,7 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       item.addEventListener('click', (event) => {
         if (!(isSave && entry.isFolder)) select(event, item, target)
       })
-      item.addEventListener('dblclick', () => (entry.isFolder ? show(target) : accept()))
+      item.addEventListener('dblclick', () => void (entry.isFolder ? show(target) : accept()))
       return item
     }
     const show = async (target: string) => {
@@ -97,12 +107,13 @@ function choose(chooser: Chooser): Promise<string[] | null> {
     }
     path.addEventListener('input', () => {
       selected = []
+      path.ariaInvalid = null
     })
     path.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter') return
       // The button that opened the dialog has the focus again, and would be pressed.
       event.preventDefault()
-      accept()
+      void accept()
     })
     const close = openFrame(
       chooser.title,
@@ -113,7 +124,11 @@ function choose(chooser: Chooser): Promise<string[] | null> {
         'footer',
         {},
         make('button', { textContent: 'Cancel', onclick: () => answer(null) }),
-        make('button', { textContent: chooser.button, className: 'default', onclick: accept }),
+        make('button', {
+          textContent: chooser.button,
+          className: 'default',
+          onclick: () => void accept(),
+        }),
       ),
     )
     void show(folder)
@@ -124,13 +139,16 @@ export function showOpenDialog({
   options,
 }: Pick<Dialogs['open'], 'options'>): Promise<Dialogs['open']['answer']> {
   const properties = options.properties ?? ['openFile']
-  const foldersOnly = properties.includes('openDirectory') && !properties.includes('openFile')
+  const takesFolders = properties.includes('openDirectory')
+  const takesFiles = !takesFolders || properties.includes('openFile')
+  const foldersOnly = !takesFiles
   return choose({
     title: options.title || (foldersOnly ? 'Open Folder' : 'Open File'),
     start: options.start,
     button: options.buttonLabel || 'Open',
     filters: options.filters,
     foldersOnly,
+    kinds: [...(takesFolders ? ['folder' as const] : []), ...(takesFiles ? ['file' as const] : [])],
     multiple: properties.includes('multiSelections'),
   })
 }

@@ -25,11 +25,18 @@ const BROWSER_KEYS = new Set([
   'u',
   'w',
 ])
+const BROWSER_SHIFT_KEYS = new Set(['a', 'b', 'c', 'delete', 'i', 'm'])
+const HISTORY_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Home'])
 const BROWSER_FUNCTION_KEYS = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F11', 'F12'])
 
-const isBrowserKey = ({ ctrlKey, metaKey, altKey, key }: KeyboardEvent) =>
-  BROWSER_FUNCTION_KEYS.has(key) ||
-  ((ctrlKey || metaKey) && !altKey && BROWSER_KEYS.has(key.toLowerCase()))
+function isBrowserKey({ ctrlKey, metaKey, altKey, shiftKey, key }: KeyboardEvent): boolean {
+  if (BROWSER_FUNCTION_KEYS.has(key)) return true
+  // On a Mac these move the caret.
+  if (altKey && HISTORY_KEYS.has(key)) return !navigator.platform.startsWith('Mac')
+  if (!(ctrlKey || metaKey) || altKey) return false
+  const name = key.toLowerCase()
+  return BROWSER_KEYS.has(name) || (shiftKey && BROWSER_SHIFT_KEYS.has(name))
+}
 
 /** On a keyboard with another script, the key that has the letter's place counts. */
 function isKey({ key, code }: KeyboardEvent, wanted: string): boolean {

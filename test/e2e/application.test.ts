@@ -1,6 +1,13 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { open } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -66,6 +73,19 @@ test('a launch while the first still starts ends, and the window comes', async (
   await pipe.close()
   const { page } = await launching
   expect(await page.evaluate(() => document.visibilityState)).toBe('visible')
+})
+
+test('a launch during a quit waits for its end and opens', async () => {
+  const script = scriptEnv({ stubborn: true, on: { prompt: [{ run: [{ wait: 'forever' }] }] } })
+  const first = await openApp({ env: script, folder: createHome(), keepHome: true })
+  const { home, dataDir } = first
+  await first.page.evaluate(() => window.vellDesktop.vell.start())
+  first.process.kill()
+  await eventually(() => expect(existsSync(join(dataDir, 'quitting.pid'))).toBe(true))
+  const isStillRunning = first.process.exitCode === null
+  const next = await openApp({ home })
+  expect(isStillRunning).toBe(true)
+  expect(await next.page.evaluate(() => document.visibilityState)).toBe('visible')
 })
 
 test('a start that fails says why and ends', async () => {

@@ -106,6 +106,15 @@ test('files are chosen in a dialog over the page', async () => {
     expect(await chosen).toBe(join(home, 'project'))
   }
 
+  writeFileSync(join(home, 'note.txt'), '')
+  const refused = open()
+  await app.choosePath(join(home, 'note.txt'))
+  await page.locator('input[aria-invalid="true"]').waitFor()
+  await app.choosePath(join(home, 'gone'))
+  await page.locator('input[aria-invalid="true"]').waitFor()
+  await app.choosePath(join(home, 'project'))
+  expect(await refused).toBe(join(home, 'project'))
+
   const cancelled = open()
   await page.getByText('Pick one').waitFor()
   await page.keyboard.press('Escape')

@@ -1,0 +1,40 @@
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+const FILE_NAME = 'quitting.pid'
+/** No quit takes longer; after that the number may belong to another process. */
+const LONGEST_QUIT_MS = 20_000
+const POLL_MS = 50
+
+/** Leaves word that this instance opens no window any more. */
+export function announceQuit(dataDir: string): void {
+  try {
+    writeFileSync(join(dataDir, FILE_NAME), String(process.pid))
+  } catch {
+    // The next start then finds a running instance, and has to be repeated.
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+/** A start during a quit waits for its end: both write the same files, and the old one opens nothing. */
+export function waitForEndingInstance(dataDir: string): void {
+  const path = join(dataDir, FILE_NAME)
+  const clock = new Int32Array(new SharedArrayBuffer(4))
+  try {
+    const pid = Number.parseInt(readFileSync(path, 'utf8'), 10)
+    const deadline = statSync(path).mtimeMs + LONGEST_QUIT_MS
+    // Nothing else runs yet that could be held up.
+    while (pid > 0 && isRunning(pid) && Date.now() < deadline) Atomics.wait(clock, 0, 0, POLL_MS)
+    rmSync(path, { force: true })
+  } catch {
+    // None has left word.
+  }
+}

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { resolveThemeVars } from '../../../shared/themes/theme-vars'
+import type { ThemeFile } from '../../../shared/types/themes'
 import {
   DARK_SCHEME_QUERY,
   registeredOrFallback,
@@ -25,12 +26,23 @@ function applyThemeVars(
   return Object.keys(vars)
 }
 
-function applyTheme(themeId: string): void {
-  const { id, file } = registeredOrFallback(resolveThemeId(themeId))
+function paintTheme(file: ThemeFile): void {
   const root = document.documentElement
   appliedVarKeys = applyThemeVars(root, resolveThemeVars(file), appliedVarKeys)
   root.classList.toggle('light', file.kind === 'light')
   root.style.colorScheme = file.kind
+}
+
+/** Shows a theme that is being edited, until one is applied. */
+export function previewTheme(file: ThemeFile): void {
+  previewActive = true
+  paintTheme(file)
+}
+
+function applyTheme(themeId: string): void {
+  const { id, file } = registeredOrFallback(resolveThemeId(themeId))
+  previewActive = false
+  paintTheme(file)
   appliedThemeId = id
   for (const listener of [...appliedThemeListeners]) listener()
 }
@@ -49,10 +61,6 @@ export function subscribeAppliedTheme(listener: () => void): () => void {
 
 export function useAppliedThemeId(): string | undefined {
   return useSyncExternalStore(subscribeAppliedTheme, getAppliedThemeId, getAppliedThemeId)
-}
-
-export function setThemePreviewActive(active: boolean): void {
-  previewActive = active
 }
 
 export function watchSystemTheme(getEffectiveThemeId: () => string): void {

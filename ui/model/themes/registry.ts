@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from 'react'
 import { t } from '../../../shared/i18n'
 import { BUILTIN_THEME_IDS, BUILTIN_THEMES } from '../../../shared/themes/builtin-themes'
 import type { ThemeEntry, ThemeFile, ThemeKind } from '../../../shared/types/themes'
@@ -17,15 +18,25 @@ export interface ThemeSettings {
 const registry = new Map<string, ThemeFile>(BUILTIN_THEMES.map(({ id, file }) => [id, file]))
 let systemThemes = SYSTEM_THEME_DEFAULTS
 
-const isBuiltinThemeId = (id: string) => BUILTIN_THEME_IDS.some((known) => known === id)
+export const isBuiltinThemeId = (id: string): boolean =>
+  BUILTIN_THEME_IDS.some((known) => known === id)
 
 export function themeDisplayName(id: string, fileName: string): string {
   const builtin = BUILTIN_THEME_IDS.find((known) => known === id)
   return builtin ? t(`themes.builtin.${builtin}`) : fileName
 }
 
-function registerThemes(entries: readonly ThemeEntry[]): void {
+let registered = listThemes()
+const listeners = new Set<() => void>()
+
+function listThemes(): ThemeEntry[] {
+  return [...registry].map(([id, file]) => ({ id, file }))
+}
+
+export function registerThemes(entries: readonly ThemeEntry[]): void {
   for (const { id, file } of entries) registry.set(id, file)
+  registered = listThemes()
+  for (const listener of [...listeners]) listener()
 }
 
 export function setUserThemes(entries: readonly ThemeEntry[]): void {
@@ -33,9 +44,18 @@ export function setUserThemes(entries: readonly ThemeEntry[]): void {
   registerThemes(entries)
 }
 
-export function getRegisteredThemes(): ThemeEntry[] {
-  return [...registry].map(([id, file]) => ({ id, file }))
+export const registeredTheme = (id: string): ThemeFile | undefined => registry.get(id)
+
+/** The built-in themes, then the user's own, in the order in which they came. */
+export const getRegisteredThemes = (): ThemeEntry[] => registered
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
 }
+
+export const useRegisteredThemes = (): ThemeEntry[] =>
+  useSyncExternalStore(subscribe, getRegisteredThemes)
 
 export function setSystemThemes({ systemLightTheme, systemDarkTheme }: ThemeSettings): void {
   systemThemes = { light: systemLightTheme, dark: systemDarkTheme }

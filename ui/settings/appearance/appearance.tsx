@@ -3,9 +3,9 @@ import type { ChatWidth } from '../../../shared/types/settings'
 import { useTranslation } from '../../i18n'
 import { SelectField, SettingsRow } from '../controls'
 import { useSetting } from '../form'
+import { ThemeRows } from '../themes/theme-rows'
 import { FontSizes } from './font-sizes'
 import { LanguageRow } from './language-row'
-import { ThemeRows } from './theme-rows'
 import { UiFontRow } from './ui-font-row'
 
 export function Appearance() {

@@ -4,9 +4,10 @@ import type { AppSettings, SkillGroup } from '../../../shared/types/settings'
 import { applyLanguageSetting } from '../../language'
 import { applyThemeSettings, watchSystemTheme } from '../../model/themes/apply-theme'
 import { rememberBootTheme } from '../../model/themes/boot-theme'
-import { SYSTEM_THEME_ID, setUserThemes } from '../../model/themes/registry'
+import { SYSTEM_THEME_ID } from '../../model/themes/registry'
 import { applyUiFont } from '../../model/themes/ui-font'
 import type { Slice } from '../store'
+import { loadUserThemes } from './user-themes'
 
 export interface SettingsSlice {
   settings: AppSettings | null
@@ -102,13 +103,3 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
     })
   },
 })
-
-async function loadUserThemes(): Promise<void> {
-  try {
-    const { themes, warnings } = await window.vellDesktop.themes.list()
-    for (const warning of warnings) console.warn(warning)
-    setUserThemes(themes)
-  } catch (error) {
-    console.warn('[settings] user themes unavailable', error)
-  }
-}

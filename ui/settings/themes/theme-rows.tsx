@@ -1,42 +1,30 @@
 import type { ThemeKind } from '../../../shared/types/themes'
 import { useTranslation } from '../../i18n'
-import { applyThemeSettings } from '../../model/themes/apply-theme'
 import {
-  getRegisteredThemes,
   resolveSystemThemeSlot,
   SYSTEM_THEME_ID,
-  type ThemeSettings,
   themeDisplayName,
+  useRegisteredThemes,
 } from '../../model/themes/registry'
-import { useAppStore } from '../../store'
 import { SelectField, SettingsRow } from '../controls'
 import { useSetting } from '../form'
-
-/** Drafts a choice of themes, and shows it at once. */
-function useThemeSettings() {
-  const [theme] = useSetting('theme')
-  const [systemLightTheme] = useSetting('systemLightTheme')
-  const [systemDarkTheme] = useSetting('systemDarkTheme')
-  const settings: ThemeSettings = { theme, systemLightTheme, systemDarkTheme }
-  const choose = (change: Partial<ThemeSettings>) => {
-    applyThemeSettings({ ...settings, ...change })
-    useAppStore.getState().setSettingsDraft(change)
-  }
-  return { settings, choose }
-}
+import { ThemeActions } from './theme-actions'
+import { chooseThemes } from './use-theme-choice'
 
 export function ThemeRows() {
   const { t } = useTranslation()
-  const { settings, choose } = useThemeSettings()
+  const [theme] = useSetting('theme')
+  const [systemLightTheme] = useSetting('systemLightTheme')
+  const [systemDarkTheme] = useSetting('systemDarkTheme')
   return (
     <>
       <SettingsRow label={t('settings.theme.label')} description={t('settings.theme.description')}>
-        <SelectField value={settings.theme} onChange={(theme) => choose({ theme })}>
+        <SelectField value={theme} onChange={(chosen) => chooseThemes({ theme: chosen })}>
           <option value={SYSTEM_THEME_ID}>{t('settings.theme.systemOption')}</option>
           <ThemeOptions />
         </SelectField>
       </SettingsRow>
-      {settings.theme === SYSTEM_THEME_ID && (
+      {theme === SYSTEM_THEME_ID && (
         <>
           <SettingsRow
             label={t('settings.lightTheme.label')}
@@ -44,8 +32,8 @@ export function ThemeRows() {
           >
             <SystemThemeSelect
               kind="light"
-              value={settings.systemLightTheme}
-              onChange={(systemLightTheme) => choose({ systemLightTheme })}
+              value={systemLightTheme}
+              onChange={(id) => chooseThemes({ systemLightTheme: id })}
             />
           </SettingsRow>
           <SettingsRow
@@ -54,18 +42,19 @@ export function ThemeRows() {
           >
             <SystemThemeSelect
               kind="dark"
-              value={settings.systemDarkTheme}
-              onChange={(systemDarkTheme) => choose({ systemDarkTheme })}
+              value={systemDarkTheme}
+              onChange={(id) => chooseThemes({ systemDarkTheme: id })}
             />
           </SettingsRow>
         </>
       )}
+      <ThemeActions />
     </>
   )
 }
 
 const ThemeOptions = ({ kind }: { kind?: ThemeKind }) =>
-  getRegisteredThemes()
+  useRegisteredThemes()
     .filter(({ file }) => !kind || file.kind === kind)
     .map(({ id, file }) => (
       <option key={id} value={id}>

@@ -5,6 +5,7 @@ import { planFor } from './plan'
 import { readRequest } from './request'
 import type { Run } from './run'
 import sample from './sample.md?raw'
+import { findSkills } from './skills'
 import { ABOUT } from './slash-commands'
 import { answerTeamPrompt } from './team'
 
@@ -174,6 +175,17 @@ const SKILLS: Skill[] = [
     pattern: /^markdown$/i,
     act: async ({ run }) => {
       await run.say(sample)
+      return undefined
+    },
+  },
+  {
+    usage: 'skills',
+    does: 'lists the skills that it finds',
+    pattern: /^skills$/i,
+    act: async ({ run, agent }) => {
+      const found = findSkills(agent.engine, agent.cwd)
+      const lines = found.map(({ name, description }) => `- **${name}**: ${description}`)
+      await run.say(lines.join('\n') || 'There are none.')
       return undefined
     },
   },

@@ -1,6 +1,7 @@
 import { getVellCli, setVellExecutableOverride } from '../agent/cli'
 import { refuseUnhandled } from '../base/handle'
 import { registerModelHandlers, registerModelsConfigHandlers } from '../extensions/models'
+import { registerSkillsMcpHandlers } from '../extensions/skills/skill-handlers'
 import { registerFileHandlers } from '../files/file-handlers'
 import { registerGitConveyorHandlers } from '../git/conveyor-handlers'
 import { activityStatsStore } from '../sessions/activity/activity-stats'
@@ -76,6 +77,7 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
       stopTerminal: (workspaceId) => void terminals.stop(workspaceId),
     }),
   registerModelsConfigHandlers,
+  registerSkillsMcpHandlers,
   ({ tagManager }) => registerTagHandlers(tagManager),
   ({ notesManager }) => registerNoteHandlers(notesManager),
   registerFileHandlers,

@@ -1,10 +1,9 @@
-import type { AgentEngineKind } from '../../shared/types/agent'
 import { messageOf } from '../../shared/values'
-import { findConfiguredEngineKind } from '../agent/cli'
 import type { VellRpcManager } from '../agent/process-manager'
 import { check, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
+import { activeEngineKind } from './active-engine'
 import { forgetBuiltinCatalog, readBuiltinModelsReport } from './builtin-models'
 import { forgetConfiguredModels } from './configured-models'
 import { isModelsConfig, readModelsConfigFile, writeModelsConfigFile } from './models-file'
@@ -40,16 +39,10 @@ export function registerModelsConfigHandlers({
 }: {
   workspaceManager: WorkspaceManager
 }): void {
-  const activeEngineKind = async (): Promise<AgentEngineKind> => {
-    // First, since an agent that never ran answers with it too.
-    const configured = await findConfiguredEngineKind()
-    return workspaceManager.getActiveVellManager()?.getEngineKind() ?? configured
-  }
-
-  handle('models:read', async () => readModelsConfigFile(await activeEngineKind()))
+  handle('models:read', async () => readModelsConfigFile(await activeEngineKind(workspaceManager)))
   handle('models:builtin-read', async (force) => {
     const cwd = workspaceManager.getActiveWorkspace()?.path ?? process.cwd()
-    return readBuiltinModelsReport(await activeEngineKind(), cwd, force === true)
+    return readBuiltinModelsReport(await activeEngineKind(workspaceManager), cwd, force === true)
   })
   handle('models:write', async (config, engine) => {
     if (!isModelsConfig(config)) return { success: false, error: 'Invalid models config' }

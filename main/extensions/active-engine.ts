@@ -1,0 +1,12 @@
+import type { AgentEngineKind } from '../../shared/types/agent'
+import { findConfiguredEngineKind } from '../agent/cli'
+import type { WorkspaceManager } from '../workspaces/workspace-manager'
+
+/** The engine in front of the user, else the one that the settings lead to. */
+export async function activeEngineKind(
+  workspaceManager: Pick<WorkspaceManager, 'getActiveVellManager'>,
+): Promise<AgentEngineKind> {
+  // First, since an agent that never ran answers with it too.
+  const configured = await findConfiguredEngineKind()
+  return workspaceManager.getActiveVellManager()?.getEngineKind() ?? configured
+}

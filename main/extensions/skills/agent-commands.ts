@@ -1,0 +1,44 @@
+import type { AgentCommand, SkillInfo } from '../../../shared/types/extensions'
+import { isRecord } from '../../../shared/values'
+import type { VellRpcManager } from '../../agent/process-manager'
+import { isString } from '../../base/arguments'
+
+const SKILL_COMMAND_PREFIX = 'skill:'
+const RPC_SKILL_PATH_PREFIX = 'rpc:'
+
+/** The agent reports the skill, but no file of it. */
+export const isRpcSkillPath = (path: string): boolean => path.startsWith(RPC_SKILL_PATH_PREFIX)
+
+const isVellBuiltInExtensionCommand = (command: unknown): boolean =>
+  isRecord(command) && isRecord(command.sourceInfo) && command.sourceInfo.source === 'inline'
+
+/** What the agent can be told by a slash; none when it doesn't say. */
+export async function fetchCommands(manager: VellRpcManager): Promise<AgentCommand[]> {
+  const type = manager.getEngineKind() === 'qor' ? 'get_available_commands' : 'get_commands'
+  const reply = await manager.sendCommand({ type }).catch(() => null)
+  const commands = reply?.success ? reply.data?.commands : undefined
+  if (!Array.isArray(commands)) return []
+  return commands.filter((command) => !isVellBuiltInExtensionCommand(command))
+}
+
+function skillDisplayName(name: string): string {
+  return name.startsWith(SKILL_COMMAND_PREFIX) ? name.slice(SKILL_COMMAND_PREFIX.length) : name
+}
+
+/** Adds the skills of installed packages, which only the running agent knows. */
+export function mergeRpcSkills(skills: SkillInfo[], commands: AgentCommand[]): SkillInfo[] {
+  const merged = new Map(skills.map((skill) => [skill.name, skill]))
+  for (const command of commands) {
+    if (!isRecord(command) || command.source !== 'skill' || !isString(command.name)) continue
+    const name = skillDisplayName(command.name)
+    if (!name || merged.has(name)) continue
+    merged.set(name, {
+      name,
+      description: isString(command.description) ? command.description : '',
+      path: isString(command.path) && command.path ? command.path : RPC_SKILL_PATH_PREFIX + name,
+      source: 'package',
+      enabled: true,
+    })
+  }
+  return [...merged.values()]
+}

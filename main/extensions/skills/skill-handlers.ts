@@ -1,0 +1,51 @@
+import { readFile } from 'node:fs/promises'
+import { extname } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { SkillInfo } from '../../../shared/types/extensions'
+import { findConfiguredEngineKind } from '../../agent/cli'
+import { check, isString } from '../../base/arguments'
+import { handle } from '../../base/handle'
+import type { WorkspaceManager } from '../../workspaces/workspace-manager'
+import { activeEngineKind } from '../active-engine'
+import { listMcpServers } from '../mcp-servers'
+import { fetchCommands, isRpcSkillPath, mergeRpcSkills } from './agent-commands'
+import { listSkills } from './skill-files'
+
+const SKILL_FILE_EXTENSION = '.md'
+/** An agent that is silent must not keep back the skills that lie on the disk. */
+const AGENT_PATIENCE_MS = 2000
+
+/** The skills, commands and MCP servers that the agent in front of the user has. Read only. */
+export function registerSkillsMcpHandlers({
+  workspaceManager,
+}: {
+  workspaceManager: Pick<WorkspaceManager, 'getActiveVellManager' | 'getActiveWorkspace'>
+}): void {
+  const commands = async () => {
+    const manager = workspaceManager.getActiveVellManager()
+    return manager?.getStatus().status === 'running' ? fetchCommands(manager) : []
+  }
+
+  async function currentSkills(): Promise<SkillInfo[]> {
+    const cwd = workspaceManager.getActiveWorkspace()?.path ?? process.cwd()
+    const reported = Promise.race([commands(), sleep(AGENT_PATIENCE_MS, [], { ref: false })])
+    const found = await listSkills(cwd, await activeEngineKind(workspaceManager))
+    return mergeRpcSkills(found, await reported)
+  }
+
+  handle('skills:list', currentSkills)
+  handle('skills:read', async (filePath) => {
+    check(isString(filePath), 'filePath must be a string')
+    const isListed = (await currentSkills()).some(({ path }) => path === filePath)
+    const isFile = extname(filePath).toLowerCase() === SKILL_FILE_EXTENSION
+    check(isListed && isFile && !isRpcSkillPath(filePath), 'Not a listed skill file')
+    return readFile(filePath, 'utf8')
+  })
+  handle('commands:list', commands)
+  handle('mcp:servers-list', async () =>
+    listMcpServers(
+      await findConfiguredEngineKind(),
+      workspaceManager.getActiveWorkspace()?.path ?? null,
+    ),
+  )
+}

@@ -72,3 +72,19 @@ test('footnotes and links by name find their ends across blocks', () => {
   expect(html).toContain('<a href="https://example.com">here</a>')
   expect(html).toContain('Note')
 })
+
+test.each([
+  ['耗时5~10秒，重试3~5次', '<p>耗时5~10秒，重试3~5次</p>'],
+  ['a ~~word~~', '<p>a <del>word</del></p>'],
+  ['**注意：**请', '<p><strong>注意：</strong>请</p>'],
+  [
+    '见https://a.example/页，或 https://b.example（二）；https://c.example。完',
+    '<p>见<a href="https://a.example/%E9%A1%B5">https://a.example/页</a>，或 ' +
+      '<a href="https://b.example">https://b.example</a>（二）；' +
+      '<a href="https://c.example">https://c.example</a>。完</p>',
+  ],
+  ['www.a.example，www.b.example', '<a href="http://www.b.example">www.b.example</a></p>'],
+  ['[https://a.example，b](https://a.example)', '>https://a.example，b</a>'],
+])('%j reads as its writer means it', (text, shown) => {
+  expect(draw(text)).toContain(shown)
+})

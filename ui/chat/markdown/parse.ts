@@ -1,17 +1,27 @@
 import type { Nodes, Root } from 'mdast'
+import remarkCjkFriendly from 'remark-cjk-friendly'
 import remarkGfm from 'remark-gfm'
 import remarkMath from 'remark-math'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
+import { endBareAddresses } from './bare-addresses'
 
 const parserFor = (singleDollarTextMath: boolean) =>
-  unified().use(remarkParse).use(remarkGfm).use(remarkMath, { singleDollarTextMath }).freeze()
+  unified()
+    .use(remarkParse)
+    // Chinese and Japanese write ranges with a tilde, and no blank after a sign.
+    .use(remarkGfm, { singleTilde: false })
+    .use(remarkCjkFriendly)
+    .use(remarkMath, { singleDollarTextMath })
+    .freeze()
 
 const doubleDollar = parserFor(false)
 const singleDollar = parserFor(true)
 
 export function parseMarkdown(markdown: string, singleDollarMath: boolean): Root {
-  return (singleDollarMath ? singleDollar : doubleDollar).parse(markdown)
+  const tree = (singleDollarMath ? singleDollar : doubleDollar).parse(markdown)
+  endBareAddresses(tree, markdown)
+  return tree
 }
 
 /** The parser gives every node its place in the text. */

@@ -27,7 +27,10 @@ const spareBuffers: Buffer[] = []
 
 type FoundFile = Pick<FileSearchResult, 'path' | 'relativePath' | 'name'>
 
-/** The regular files below a folder, depth first. Links are not followed, unreadable folders passed over. */
+/**
+ * The regular files below a folder, depth first. Links are not followed. Folders that can't be read are
+ * passed over, save the first: then nothing was searched.
+ */
 async function* walkFiles(
   folder: string,
   isIgnored: IgnoreRule,
@@ -37,7 +40,8 @@ async function* walkFiles(
   let entries: Dirent[]
   try {
     entries = await readdir(folder, { withFileTypes: true })
-  } catch {
+  } catch (error) {
+    if (depth === 0) throw error
     return
   }
   for (const entry of entries) {

@@ -42,14 +42,24 @@ test('the tree: folders first, ignored names left out, links shown, a bounded de
   })
   symlinkSync('Build', join(dir, 'alias'))
   symlinkSync('nowhere', join(dir, 'dangling'))
+  symlinkSync(folder('elsewhere', { secret: '' }), join(dir, 'outside'))
   const service = new FileService(dir)
   expect(listing(await service.getFileTree())).toEqual([
     '/',
     ...['a/', 'a/b/', 'a/b/c/', 'a/b/c/d/', 'Build/', 'Build/x'],
-    ...['alias/', 'alias/x', 'b.txt'],
+    ...['alias/', 'alias/x', 'b.txt', 'outside/'],
   ])
-  expect(listing(await service.getFileTree(1))).toEqual(['/', 'a/', 'Build/', 'alias/', 'b.txt'])
-  await expect(new FileService(path('missing')).getFileTree()).rejects.toThrow('ENOENT')
+  expect(listing(await service.getFileTree(1))).toEqual([
+    '/',
+    ...['a/', 'Build/', 'alias/', 'b.txt', 'outside/'],
+  ])
+})
+
+test('a workspace folder that cannot be read is no empty one', async () => {
+  const service = new FileService(path('missing'))
+  await expect(service.getFileTree()).rejects.toThrow('ENOENT')
+  await expect(service.searchFiles('a')).rejects.toThrow('ENOENT')
+  await expect(service.searchContent('a')).rejects.toThrow('ENOENT')
 })
 
 test('a home folder hides its stores of tools, but only at its top', async () => {

@@ -1,7 +1,8 @@
 import type { Dirent } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { readdir, realpath, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { FileTreeNode } from '../../shared/types/files'
+import { isPathInsideWorkspace } from '../base/confinement'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
 import type { IgnoreRule } from './ignore-rules'
 
@@ -20,7 +21,8 @@ async function listTreeEntries(folder: string, depth: number, isIgnored: IgnoreR
   try {
     entries = await readdir(folder, { withFileTypes: true })
   } catch (error) {
-    if (isSystemError(error)) return []
+    // Below the workspace's own folder, one that can't be read is an empty one.
+    if (depth > 0 && isSystemError(error)) return []
     throw error
   }
   return entries
@@ -30,10 +32,13 @@ async function listTreeEntries(folder: string, depth: number, isIgnored: IgnoreR
     )
 }
 
-/** Null for a link that leads nowhere. */
-async function leadsToFolder(link: string): Promise<boolean | null> {
+/** Null for a link that leads nowhere. Of a folder outside the workspace nothing more is shown. */
+async function followLink(link: string, root: string) {
   try {
-    return (await stat(link)).isDirectory()
+    if (!(await stat(link)).isDirectory()) return { isFolder: false, isShown: false }
+    const [target, realRoot] = await Promise.all([realpath(link), realpath(root)])
+    const isShown = target === realRoot || isPathInsideWorkspace(realRoot, target)
+    return { isFolder: true, isShown }
   } catch (error) {
     if (isSystemError(error)) return null
     throw error
@@ -52,12 +57,15 @@ export async function buildTree(
       const { name } = entry
       const path = join(folder.path, name)
       const relativePath = folder.relativePath ? `${folder.relativePath}/${name}` : name
-      const hasChildren = entry.isSymbolicLink() ? await leadsToFolder(path) : entry.isDirectory()
-      if (hasChildren === null) continue
-      if (hasChildren) {
+      const isFolder = entry.isDirectory()
+      const kind = entry.isSymbolicLink()
+        ? await followLink(path, root)
+        : { isFolder, isShown: isFolder }
+      if (!kind) continue
+      if (kind.isFolder) {
         const below: FolderNode = { name, path, relativePath, type: 'directory', children: [] }
         folder.children.push(below)
-        folders.push(below)
+        if (kind.isShown) folders.push(below)
       } else {
         folder.children.push({ name, path, relativePath, type: 'file' })
       }

@@ -29,6 +29,8 @@ export const CHAT_PANES: { [Name in Pane]?: ComponentType<ChatPanes[Name]> } = {
   history: lazily(
     async () => (await import('../sessions/session-history-panel')).SessionHistoryPanel,
   ),
+  files: lazily(async () => (await import('../files/tree/file-tree')).FileTree),
+  fileSearch: lazily(async () => (await import('../files/search/file-search')).FileSearch),
   filePreview: lazily(async () => (await import('../files/preview/file-preview')).FilePreview),
   imagePreview: lazily(async () => (await import('../files/preview/image-viewer')).ImageViewer),
   projectPicker: lazily(

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { formatIpcError } from '../../failures'
 import { useAppStore } from '../../store'
 import { createStaleGuard } from '../../store/stale-guard'
+import { selectWorkspaceKey } from '../workspace-changes'
 
 const GIT_MARKER_RELOAD_DEBOUNCE_MS = 300
 const NOTHING = { diff: '', error: null }
@@ -19,9 +20,7 @@ export function useGitDiff(
   filePath: string,
   savedValue: string,
 ): Pick<GitSnapshot, 'diff' | 'error'> {
-  const workspaceKey = useAppStore(({ activeWorkspace: workspace }) =>
-    workspace ? `${workspace.id}:${workspace.path}` : null,
-  )
+  const workspaceKey = useAppStore(selectWorkspaceKey)
   const [snapshot, setSnapshot] = useState<GitSnapshot | null>(null)
 
   useEffect(() => {

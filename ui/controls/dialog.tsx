@@ -53,6 +53,8 @@ export function DialogBox({
   wide = false,
   hidden = false,
   unasked = false,
+  closeTitle,
+  ignoresEscape = false,
 }: {
   /** Its first line is the heading. */
   prompt: string
@@ -63,6 +65,9 @@ export function DialogBox({
   hidden?: boolean
   /** Opened by itself: somebody who types goes on where they were. */
   unasked?: boolean
+  closeTitle?: string
+  /** For one that holds what somebody has written at length. */
+  ignoresEscape?: boolean
 }) {
   const { t } = useTranslation()
   const box = useRef<HTMLDialogElement>(null)
@@ -76,11 +81,11 @@ export function DialogBox({
       if (isImeComposing(event) || event.defaultPrevented || event.key !== 'Escape') return
       if (topLayer() !== box.current) return
       event.preventDefault()
-      dismiss()
+      if (!ignoresEscape) dismiss()
     }
     window.addEventListener('keydown', onKeyDown, { capture: true })
     return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
-  }, [dismiss])
+  }, [dismiss, ignoresEscape])
 
   const { heading, body } = splitPromptText(prompt)
   return (
@@ -100,7 +105,7 @@ export function DialogBox({
             <EyeOff />
           </IconButton>
         )}
-        <IconButton title={t('common.cancel')} onClick={onCancel}>
+        <IconButton title={closeTitle ?? t('common.cancel')} onClick={onCancel}>
           <X />
         </IconButton>
       </header>

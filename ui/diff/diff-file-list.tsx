@@ -1,4 +1,4 @@
-import { type CSSProperties, useState } from 'react'
+import type { CSSProperties } from 'react'
 import { useAppStore } from '../store'
 import { settingOf } from '../store/settings/setting'
 import { DiffFileEntry } from './diff-file-entry'
@@ -12,16 +12,20 @@ const HEADER_HEIGHT = 2.25
 /** Files to open and close. However many there are, and however long, only what is seen is drawn. */
 export function DiffFileList({
   files,
+  expanded,
+  onExpand,
   discardProblemOf,
   onDiscard,
   openerOf,
 }: {
   files: readonly DiffFile[]
+  /** By their labels. */
+  expanded: ReadonlySet<string>
+  onExpand: (expanded: ReadonlySet<string>) => void
   discardProblemOf: (file: DiffFile) => string | null
   onDiscard: (file: DiffFile) => void
   openerOf: (file: DiffFile) => (() => void) | null
 }) {
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
   const fontSize = useAppStore((state) => settingOf(state, 'codeEditorFontSize'))
   const textSize = useAppStore((state) => settingOf(state, 'fontSize'))
   const headerHeight = Math.round(textSize * HEADER_HEIGHT)
@@ -34,7 +38,7 @@ export function DiffFileList({
   function toggle(label: string) {
     const next = new Set(expanded)
     if (!next.delete(label)) next.add(label)
-    setExpanded(next)
+    onExpand(next)
   }
 
   const sizes = {

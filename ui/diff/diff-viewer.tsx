@@ -14,11 +14,12 @@ import { showChat } from '../commands/moves'
 import { openFilePreview } from '../commands/open-file-preview'
 import { IconButton } from '../controls/icon-button'
 import { formatIpcError, inBackground } from '../failures'
+import { GitConveyorActions } from '../git/conveyor/conveyor-actions'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { useGlobalWorkflowOpen } from '../store/views/visibility'
 import { DiffFileList } from './diff-file-list'
-import type { DiffFile } from './diff-files'
+import { type DiffFile, diffCommitSelection } from './diff-files'
 import { joinWorkspacePath, openableDiffPath } from './diff-paths'
 import { discardDiffFiles } from './discard'
 import { filterSessionDiffFiles } from './session-filter'
@@ -33,6 +34,7 @@ export function DiffViewer({ onClose }: { onClose?: () => void }) {
   const isVisible = useIsVisible(onClose !== undefined)
   const [isStaged, setStaged] = useState(false)
   const [isSessionOnly, setSessionOnly] = useState(false)
+  const [expanded, setExpanded] = useExpandedFiles(workspace?.id)
   const diff = useDiff(workspace?.id, isStaged, isVisible)
   const files = useShownFiles(diff, isSessionOnly)
   const { isDiscarding, discardError, discard } = useDiscard(diff)
@@ -41,6 +43,15 @@ export function DiffViewer({ onClose }: { onClose?: () => void }) {
     setSessionOnly(true)
     setStaged(false)
   })
+
+  // Of the staged changes a commit takes exactly those, unless only some are shown.
+  const selection = useMemo(
+    () =>
+      isStaged && !isSessionOnly
+        ? undefined
+        : { folder: diff.folder, ...diffCommitSelection(files) },
+    [files, diff.folder, isStaged, isSessionOnly],
+  )
 
   const workingOnly = isStaged ? t('diff.discard.workingOnly') : null
   const canDiscardAll =
@@ -66,8 +77,9 @@ export function DiffViewer({ onClose }: { onClose?: () => void }) {
     if (files.length > 0) {
       return (
         <DiffFileList
-          key={workspace?.id}
           files={files}
+          expanded={expanded}
+          onExpand={setExpanded}
           discardProblemOf={discardProblemOf}
           onDiscard={(file) => discard([file])}
           openerOf={(file) => openerOf(file, diff)}
@@ -113,19 +125,28 @@ export function DiffViewer({ onClose }: { onClose?: () => void }) {
           <X />
         </IconButton>
       </header>
-      <div className="diff-actions">
-        <button
-          type="button"
-          className="quiet"
-          title={workingOnly ?? t('diff.discard.all')}
-          aria-label={t('diff.discard.all')}
-          disabled={!canDiscardAll}
-          onClick={() => discard(files)}
+      {workspace && (
+        <GitConveyorActions
+          key={workspace.id}
+          workspaceId={workspace.id}
+          selection={selection}
+          shortcutActive={isVisible && !diff.isLoading && diff.error === null}
+          isVisible={isVisible}
+          onChanged={diff.refresh}
         >
-          {isDiscarding ? <LoaderCircle className="spinning" /> : <Undo2 />}
-          {t('diff.discard.confirm')}
-        </button>
-      </div>
+          <button
+            type="button"
+            className="quiet"
+            title={workingOnly ?? t('diff.discard.all')}
+            aria-label={t('diff.discard.all')}
+            disabled={!canDiscardAll}
+            onClick={() => discard(files)}
+          >
+            {isDiscarding ? <LoaderCircle className="spinning" /> : <Undo2 />}
+            {t('diff.discard.confirm')}
+          </button>
+        </GitConveyorActions>
+      )}
       {discardError !== null && (
         <p className="notice error small" role="alert">
           {discardError}
@@ -134,6 +155,19 @@ export function DiffViewer({ onClose }: { onClose?: () => void }) {
       {renderBody()}
     </section>
   )
+}
+
+function useExpandedFiles(workspaceId: string | undefined) {
+  const [{ owner, labels }, setState] = useState({
+    owner: workspaceId,
+    labels: new Set<string>() as ReadonlySet<string>,
+  })
+  const expanded = useMemo(
+    () => (owner === workspaceId ? labels : new Set<string>()),
+    [owner, labels, workspaceId],
+  )
+  const setExpanded = (next: ReadonlySet<string>) => setState({ owner: workspaceId, labels: next })
+  return [expanded, setExpanded] as const
 }
 
 /** Behind another view it neither listens to the disk nor answers keys. */
@@ -164,7 +198,7 @@ function useShownFiles({ files, folder, gitPrefix }: LoadedDiff, isSessionOnly: 
   }, [files, messages, folder, gitPrefix, workspacePath, isSessionOnly])
 }
 
-function useDiscard({ gitPrefix, reload }: LoadedDiff & { reload: () => Promise<void> }) {
+function useDiscard({ gitPrefix, refresh }: LoadedDiff & { refresh: () => Promise<void> }) {
   const workspaceId = useAppStore((state) => state.activeWorkspace?.id)
   const [isDiscarding, setDiscarding] = useState(false)
   const [failure, setFailure] = useState<{ workspaceId: string; text: string } | null>(null)
@@ -176,7 +210,7 @@ function useDiscard({ gitPrefix, reload }: LoadedDiff & { reload: () => Promise<
     setDiscarding(true)
     setFailure(null)
     try {
-      if (await discardDiffFiles(workspaceId, files, gitPrefix)) await reload()
+      if (await discardDiffFiles(workspaceId, files, gitPrefix)) await refresh()
     } catch (error) {
       setFailure({ workspaceId, text: formatIpcError(error) })
     } finally {

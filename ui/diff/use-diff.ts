@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { formatIpcError } from '../failures'
+import { createRefresher } from '../git/refresher'
 import { subscribeWorktreeRefresh } from '../git/worktree-refresh'
 import { createStaleGuard } from '../store/stale-guard'
 import { type DiffFile, parseDiff } from './diff-files'
@@ -35,8 +36,9 @@ export function useDiff(workspaceId: string | undefined, isStaged: boolean, isVi
   const [state, setState] = useState<DiffState>({ ...NOTHING, isLoading: true })
   const loads = useRef(createStaleGuard())
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace has other changes
   const { refresh, reload } = useMemo(() => {
-    async function load(): Promise<void> {
+    const refresh = createRefresher(async () => {
       const isLatest = loads.current.begin()
       try {
         const read = await fetchDiff(isStaged)
@@ -51,22 +53,19 @@ export function useDiff(workspaceId: string | undefined, isStaged: boolean, isVi
       } catch (error) {
         if (isLatest()) setState({ ...NOTHING, isLoading: false, error: formatIpcError(error) })
       }
+    })
+    function reload() {
+      setState({ ...NOTHING, isLoading: true })
+      void refresh()
     }
-    return {
-      refresh: load,
-      reload() {
-        setState({ ...NOTHING, isLoading: true })
-        return load()
-      },
-    }
-  }, [isStaged])
+    return { refresh, reload }
+  }, [isStaged, workspaceId])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace has other changes
   useEffect(() => {
-    void reload()
+    reload()
     const { current } = loads
     return () => void current.begin()
-  }, [reload, workspaceId])
+  }, [reload])
 
   const wasVisible = useRef(isVisible)
   useEffect(() => {

@@ -1,0 +1,98 @@
+import { type FormEvent, useId } from 'react'
+import { MAX_COMMIT_MESSAGE_LENGTH } from '../../../shared/limits'
+import { useTranslation } from '../../i18n'
+import { isImeComposing } from '../../shortcuts'
+import { GitDialog } from './git-dialog'
+import type { ConveyorCommit } from './steps'
+
+export interface CommitDraft extends ConveyorCommit {
+  /** Those that may be included, and `newFiles` those that the user has chosen. */
+  selectableNewFiles: string[]
+  hasTrackedChanges: boolean
+  /** Why the last attempt came to nothing. */
+  error: string | null
+}
+
+export function CommitDialog({
+  draft,
+  onChange,
+  onSubmit,
+  onClose,
+}: {
+  draft: CommitDraft
+  onChange: (draft: CommitDraft) => void
+  onSubmit: () => void
+  onClose: () => void
+}) {
+  const { t } = useTranslation()
+  const id = useId()
+  const { message, pushAfter, newFiles, selectableNewFiles, hasTrackedChanges, error } = draft
+  const hasContent = hasTrackedChanges || newFiles.length > 0
+  const hasMessage = message.trim() !== ''
+  const leftOut = selectableNewFiles.length - newFiles.length
+  const problem = !hasContent
+    ? t('conveyor.errors.chooseNewFiles')
+    : hasMessage
+      ? undefined
+      : t('conveyor.errors.commitMessageRequired')
+
+  function submit(event?: FormEvent) {
+    event?.preventDefault()
+    if (!problem) onSubmit()
+  }
+  function choose(path: string, isChosen: boolean) {
+    const chosen = selectableNewFiles.filter((file) =>
+      file === path ? isChosen : newFiles.includes(file),
+    )
+    onChange({ ...draft, newFiles: chosen })
+  }
+
+  return (
+    <GitDialog
+      heading={t(pushAfter ? 'conveyor.commitAndPush' : 'conveyor.dialog.commitTitle')}
+      error={error}
+      submitLabel={t(pushAfter ? 'conveyor.commitAndPush' : 'conveyor.commit')}
+      submitProblem={problem}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <label htmlFor={id}>{t('conveyor.dialog.commitMessageLabel')}</label>
+      <textarea
+        id={id}
+        data-autofocus
+        rows={5}
+        maxLength={MAX_COMMIT_MESSAGE_LENGTH}
+        value={message}
+        onChange={(event) => onChange({ ...draft, message: event.target.value })}
+        onKeyDown={({ nativeEvent: event }) => {
+          if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+          if (!isImeComposing(event)) submit()
+        }}
+      />
+      {selectableNewFiles.length > 0 && (
+        <fieldset>
+          <legend>{t('conveyor.dialog.newFilesLabel')}</legend>
+          <div className="git-dialog-files">
+            {selectableNewFiles.map((path) => (
+              <label key={path}>
+                <input
+                  type="checkbox"
+                  checked={newFiles.includes(path)}
+                  onChange={(event) => choose(path, event.target.checked)}
+                />
+                <span className="truncate mono small" title={path}>
+                  {path}
+                </span>
+              </label>
+            ))}
+          </div>
+          {leftOut > 0 && (
+            <p className="notice warning small" role="status">
+              {t('conveyor.dialog.newFilesLeftOut', { count: leftOut })}
+            </p>
+          )}
+        </fieldset>
+      )}
+    </GitDialog>
+  )
+}

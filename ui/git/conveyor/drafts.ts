@@ -1,0 +1,19 @@
+export interface PullRequestDraft {
+  title: string
+  body: string
+  base: string
+}
+
+interface Drafts {
+  message?: string
+  pullRequest?: PullRequestDraft
+}
+
+const byWorkspace = new Map<string, Drafts>()
+
+/** What was written and sent, until it has done its work: it comes back if that fails. */
+export const draftsOf = (workspaceId: string): Drafts => byWorkspace.get(workspaceId) ?? {}
+
+export function keepDrafts(workspaceId: string, drafts: Drafts): void {
+  byWorkspace.set(workspaceId, { ...draftsOf(workspaceId), ...drafts })
+}

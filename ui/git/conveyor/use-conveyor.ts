@@ -1,0 +1,187 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import type { GitConveyorStatus, GitTarget } from '../../../shared/types/git'
+import { formatIpcError, inBackground } from '../../failures'
+import { t } from '../../i18n'
+import { withGitOperation } from '../git-lock'
+import type { CommitDraft } from './commit-dialog'
+import { draftsOf, keepDrafts } from './drafts'
+import type { PullRequestForm } from './pull-request-dialog'
+import { type ConveyorSelection, committablePaths, selectionNewFiles } from './rules'
+import {
+  assertWorkspace,
+  commitConveyorChanges,
+  PushAfterCommitError,
+  pushConveyorBranch,
+  shortSha,
+} from './steps'
+import { useConveyorStatus } from './use-conveyor-status'
+import { type Feedback, useNotices } from './use-notices'
+
+export type ActionKind = 'commit' | 'commitPush' | 'push' | 'pr'
+
+type Dialog = ({ kind: 'commit' } & CommitDraft) | ({ kind: 'pr' } & PullRequestForm)
+
+const PULL_REQUEST_BODY_TEMPLATE = '## Summary\n\n## Verification\n'
+
+interface ConveyorOptions {
+  workspaceId: string
+  selection?: ConveyorSelection
+  isVisible: boolean
+  onChanged: () => void
+}
+
+/** The way from changed files to a pull request: what can be done now, and doing it. */
+export function useConveyor({ workspaceId, selection, isVisible, onChanged }: ConveyorOptions) {
+  const { status, entries, latest, statusError, refresh, dismissError, clearError } =
+    useConveyorStatus(isVisible)
+  const notices = useNotices(statusError, dismissError)
+  const { setActionError, setFeedback } = notices
+  const [busy, setBusy] = useState<ActionKind | null>(null)
+  const isRunning = useRef(false)
+  const [dialog, setDialog] = useState<Dialog | null>(null)
+  const shownSelection = useRef(selection)
+  useLayoutEffect(() => {
+    shownSelection.current = selection
+  })
+
+  async function run<Result>(
+    kind: ActionKind,
+    action: () => Promise<Result>,
+    describe: (result: Result) => Feedback | null,
+    onFailure?: (text: string, error: unknown) => void,
+  ): Promise<void> {
+    if (isRunning.current) return
+    isRunning.current = true
+    setBusy(kind)
+    setActionError(null)
+    setFeedback(null)
+    clearError()
+    let failure: { error: unknown } | undefined
+    try {
+      setFeedback(describe(await withGitOperation(action)))
+    } catch (error) {
+      failure = { error }
+      setActionError(formatIpcError(error))
+    }
+    await refresh()
+    isRunning.current = false
+    setBusy(null)
+    if (failure) onFailure?.(formatIpcError(failure.error), failure.error)
+    onChanged()
+  }
+
+  /** With what is shown now, and the message of an attempt that failed. */
+  function openCommit(pushAfter: boolean, failed?: { error: string; newFiles: string[] }): void {
+    setActionError(null)
+    const shown = shownSelection.current
+    const { status: now, entries: known } = latest.current
+    const folder = shown?.folder ?? now?.folder
+    if (!folder || shown?.paths.length === 0) return
+    const selectableNewFiles = selectionNewFiles(known, shown)
+    setDialog({
+      kind: 'commit',
+      target: { workspaceId, folder },
+      message: draftsOf(workspaceId).message ?? '',
+      pushAfter,
+      ...(shown && { paths: [...shown.paths] }),
+      selectableNewFiles,
+      newFiles: selectableNewFiles.filter((path) => failed?.newFiles.includes(path)),
+      hasTrackedChanges: committablePaths(known, shown).length > 0,
+      error: failed?.error ?? null,
+    })
+  }
+
+  function submitCommit(draft: CommitDraft): void {
+    setDialog(null)
+    keepDrafts(workspaceId, { message: draft.message })
+    void run(
+      draft.pushAfter ? 'commitPush' : 'commit',
+      () => commitConveyorChanges(draft),
+      ({ status: after, isPushed }) => {
+        keepDrafts(workspaceId, { message: undefined })
+        const sha = shortSha(after)
+        const key = isPushed
+          ? 'conveyor.feedback.committedAndPushed'
+          : 'conveyor.feedback.committed'
+        return { message: t(key, { sha }), link: null }
+      },
+      (text, error) => {
+        if (error instanceof PushAfterCommitError) keepDrafts(workspaceId, { message: undefined })
+        else openCommit(draft.pushAfter, { error: text, newFiles: draft.newFiles })
+      },
+    )
+  }
+
+  function push(before: GitConveyorStatus): void {
+    const target = { workspaceId, folder: before.folder }
+    void run(
+      'push',
+      () => pushConveyorBranch(target, before),
+      (after) => {
+        if (!after) return null
+        const count = after.ahead
+        const message =
+          count > 0
+            ? t('conveyor.feedback.pushedCommits', { count })
+            : t('conveyor.feedback.branchPushed')
+        return { message, link: null }
+      },
+    )
+  }
+
+  function openPullRequest(
+    { folder, lastCommitMessage, branch, baseBranch }: GitConveyorStatus,
+    error: string | null = null,
+  ): void {
+    setActionError(null)
+    const target: GitTarget = { workspaceId, folder }
+    const draft = draftsOf(workspaceId).pullRequest ?? {
+      title: lastCommitMessage ?? branch ?? '',
+      body: PULL_REQUEST_BODY_TEMPLATE,
+      base: baseBranch ?? '',
+    }
+    setDialog({ kind: 'pr', target, ...draft, error })
+  }
+
+  function submitPullRequest({ target, title, body, base }: PullRequestForm): void {
+    setDialog(null)
+    keepDrafts(workspaceId, { pullRequest: { title, body, base } })
+    void run(
+      'pr',
+      () => {
+        assertWorkspace(workspaceId)
+        return window.vellDesktop.git.createPullRequest(target, {
+          title: title.trim(),
+          body: body.trim(),
+          ...(base.trim() && { base: base.trim() }),
+        })
+      },
+      ({ url }) => {
+        keepDrafts(workspaceId, { pullRequest: undefined })
+        if (url) inBackground(window.vellDesktop.system.openExternal(url))
+        return { message: t('conveyor.feedback.prCreated'), link: url }
+      },
+      (error) => setDialog({ kind: 'pr', target, title, body, base, error }),
+    )
+  }
+
+  function closeDialog(): void {
+    setDialog(null)
+    keepDrafts(workspaceId, { message: undefined, pullRequest: undefined })
+  }
+
+  return {
+    status,
+    entries,
+    busy,
+    notices,
+    dialog,
+    setDialog,
+    closeDialog,
+    openCommit,
+    submitCommit,
+    push,
+    openPullRequest,
+    submitPullRequest,
+  }
+}

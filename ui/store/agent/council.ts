@@ -2,7 +2,7 @@ import type { CouncilMemberResult } from '../../../shared/types/council'
 import type { CouncilMemberId } from '../../../shared/types/settings'
 import { shownWorkspaceId } from '../prompts/composer'
 import { deliverPrompt } from '../prompts/deliver'
-import { sessionLoadGeneration } from '../shown/navigation'
+import { whileShown } from '../shown/questions'
 import type { Slice } from '../store'
 
 interface CouncilRun {
@@ -29,13 +29,13 @@ export const createCouncilSlice: Slice<CouncilSlice> = (set, get) => ({
     const run = get().councilRun
     const plan = run?.phase === 'awaiting-approval' ? run.consensus : undefined
     if (!plan?.trim()) return
-    const generation = sessionLoadGeneration()
+    const isShown = whileShown(get)
     const workspaceId = shownWorkspaceId(get())
     set({ councilRun: null })
     const message = buildImplementationPrompt(plan)
     if (await deliverPrompt(set, get, { message })) return
     // The plan stays up for approval where it was made, else it waits there as a draft.
-    if (generation === sessionLoadGeneration() && get().councilRun === null) {
+    if (isShown() && get().councilRun === null) {
       set({ councilRun: run })
     } else {
       get().returnToComposer(workspaceId, { text: message, attachments: [] })

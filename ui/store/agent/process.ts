@@ -9,7 +9,7 @@ import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
 import { requestSwitch } from '../sessions/switch'
 import { shownSession } from '../shown/identity'
-import { requestedSession, whileInWorkspace } from '../shown/navigation'
+import { whileShown, whileUserStays } from '../shown/questions'
 import type { AppStore, Slice } from '../store'
 
 /** The agent process of the shown session. */
@@ -51,7 +51,7 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
     if (pendingOpen) await pendingOpen
     if ((get().activeWorkspace?.id ?? null) !== workspaceId) return
     if (get().vellStatus === 'running') return
-    const isCurrent = whileInWorkspace(get)
+    const isCurrent = whileShown(get)
     try {
       const status = await window.vellDesktop.vell.start({ continueSession: false, ...options })
       if (!isCurrent()) return
@@ -65,10 +65,10 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
   }
 
   const openLast = async (folder: string) => {
-    const isCurrent = whileInWorkspace(get)
+    const isStaying = whileUserStays(get)
     set({ sessionLoading: true })
     const file = await window.vellDesktop.session.resumeTarget(folder).catch(() => null)
-    if (!isCurrent() || requestedSession() !== null) return false
+    if (!isStaying()) return false
     if (!file) {
       set({ sessionLoading: false })
       return false
@@ -97,7 +97,7 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
       await pendingStart.run
     },
     stopVell: async () => {
-      const isCurrent = whileInWorkspace(get)
+      const isCurrent = whileShown(get)
       try {
         const status = await window.vellDesktop.vell.stop()
         if (isCurrent()) set(agentOfStatus(status))
@@ -106,7 +106,7 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
       }
     },
     restartVell: async (options) => {
-      const isCurrent = whileInWorkspace(get)
+      const isCurrent = whileShown(get)
       const cutsTurn = get().isStreaming
       const { file } = shownSession(get())
       try {

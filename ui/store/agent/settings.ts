@@ -3,7 +3,7 @@ import { isRecord, messageOf } from '../../../shared/values'
 import { expectSuccess } from '../../failures'
 import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
-import { whileInWorkspace } from '../shown/navigation'
+import { whileShown } from '../shown/questions'
 import { type ReportedModel, readModel } from '../shown/reported'
 import type { Slice } from '../store'
 
@@ -70,7 +70,7 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
       }
     },
     listModels: async () => {
-      const isCurrent = whileInWorkspace(get)
+      const isCurrent = whileShown(get)
       if (get().vellStatus !== 'running') await get().startVell()
       if (isCurrent() && get().vellStatus === 'running') {
         const reply = await window.vellDesktop.model.listAvailable().catch(() => null)

@@ -1,6 +1,6 @@
 import type { SubagentStatus, SubagentTask } from '../../../shared/types/workflows'
 import { applyQorSubagentList } from '../../model/tasks/tasks'
-import { whileShown } from '../shown/navigation'
+import { whileShown } from '../shown/questions'
 import type { Slice } from '../store'
 
 export interface SubagentsSlice {

@@ -1,30 +1,18 @@
-import { whileShown } from '../shown/navigation'
+import { chatMemory, type StreamedDelta } from '../shown/chat-memory'
+import { whileShown } from '../shown/questions'
 import type { GetStore, SetStore } from '../store'
 
-type StreamedField = 'streamingContent' | 'streamingThinking'
-
-const STREAMED_DELTA_FIELDS = new Map<unknown, StreamedField>([
+const STREAMED_DELTA_FIELDS = new Map<unknown, StreamedDelta['field']>([
   ['text_delta', 'streamingContent'],
   ['thinking_delta', 'streamingThinking'],
 ])
 
-interface Delta {
-  field: StreamedField
-  delta: string
-  offset: number | undefined
-}
-
-export function streamedField(type: unknown): StreamedField | undefined {
+export function streamedField(type: unknown): StreamedDelta['field'] | undefined {
   return STREAMED_DELTA_FIELDS.get(type)
 }
 
-/** Counts the answers that were finished, each of which made its streamed text void. */
-let committed = 0
-/** Deltas that wait for the text before them, while it is being fetched. */
-let awaiting: Delta[] | null = null
-
 export function forgetStreamedText(): void {
-  committed++
+  chatMemory().finishedAnswers++
 }
 
 /**
@@ -43,12 +31,13 @@ function placeStreamedDelta(
   return current.slice(0, offset) + delta
 }
 
-export function streamDelta(set: SetStore, get: GetStore, delta: Delta): void {
+export function streamDelta(set: SetStore, get: GetStore, delta: StreamedDelta): void {
+  const { awaitingDeltas } = chatMemory()
   const placed = placeStreamedDelta(get()[delta.field], delta.delta, delta.offset)
   if (placed !== null) {
     set({ [delta.field]: placed })
-  } else if (awaiting) {
-    awaiting.push(delta)
+  } else if (awaitingDeltas) {
+    awaitingDeltas.push(delta)
   } else {
     void backfillStreamingText(set, get, [delta])
   }
@@ -58,23 +47,23 @@ export function streamDelta(set: SetStore, get: GetStore, delta: Delta): void {
 export async function backfillStreamingText(
   set: SetStore,
   get: GetStore,
-  missed: Delta[] = [],
+  missed: StreamedDelta[] = [],
 ): Promise<void> {
-  if (awaiting) return
+  const memory = chatMemory()
+  if (memory.awaitingDeltas) return
   const isShown = whileShown(get)
-  const committedBefore = committed
-  awaiting = missed
+  const { finishedAnswers } = memory
+  memory.awaitingDeltas = missed
   const snapshot = await window.vellDesktop.session.getStreamingText().catch(() => null)
-  const deltas = awaiting
-  awaiting = null
-  if (!snapshot || committed !== committedBefore || !isShown()) return
+  memory.awaitingDeltas = null
+  if (!snapshot || memory.finishedAnswers !== finishedAnswers || !isShown()) return
 
   const { streamingContent, streamingThinking } = get()
   const text = {
     streamingContent: longer(snapshot.content, streamingContent),
     streamingThinking: longer(snapshot.thinking, streamingThinking),
   }
-  for (const { field, delta, offset } of deltas) {
+  for (const { field, delta, offset } of missed) {
     text[field] = placeStreamedDelta(text[field], delta, offset) ?? text[field]
   }
   set(text)

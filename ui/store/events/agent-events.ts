@@ -29,10 +29,11 @@ import { endTurnWithoutAgent } from '../prompts/deliver'
 import { consumeLocalEcho } from '../prompts/local-echoes'
 import { resumeSendQueue, settleSendQueue } from '../prompts/queued'
 import { enqueueAttachBackfill } from '../sessions/history'
+import { chatMemory } from '../shown/chat-memory'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../shown/list'
 import { idleTurnState } from '../shown/live-turn'
-import { isBetweenSessions, whileShown } from '../shown/navigation'
-import { noteTurnFailure, turnFailed } from '../shown/turn-outcome'
+import { isBetweenSessions } from '../shown/navigation'
+import { whileShown } from '../shown/questions'
 import type { GetStore, SetStore, Slice } from '../store'
 import { handleExtensionRequest } from './extension-requests'
 
@@ -69,7 +70,7 @@ async function leaveUnlessRunning(set: SetStore, get: GetStore): Promise<void> {
   if (!isShown() || !get().reattachedMidTurn || !reportsNoAgentRun(state)) return
   completeTurn(set, get)
   set({ isStreaming: false, reattachedMidTurn: false })
-  settleSendQueue(set, get, turnFailed())
+  settleSendQueue(set, get, chatMemory().hasTurnFailed)
 }
 
 const HANDLERS = new Map<string, Handler>(
@@ -109,7 +110,7 @@ const HANDLERS = new Map<string, Handler>(
       const message = event.message as AgentMessage
       commitAnswer(set, get, message)
       const error = turnErrorText(message)
-      noteTurnFailure(error !== null)
+      chatMemory().hasTurnFailed = error !== null
       if (error !== null) addNotice(get, t('store.messages.error', { detail: error }))
       addEntry(
         get,
@@ -132,7 +133,7 @@ const HANDLERS = new Map<string, Handler>(
 
     agent_start: (set, get) => {
       noteAgentRun()
-      noteTurnFailure(false)
+      chatMemory().hasTurnFailed = false
       // A chat that lacks its history still gets it when the turns are over.
       set({ isStreaming: true })
       addEntry(get, {
@@ -155,7 +156,7 @@ const HANDLERS = new Map<string, Handler>(
         set({ reattachedMidTurn: false })
         void enqueueAttachBackfill(set, get)
       }
-      settleSendQueue(set, get, turnFailed())
+      settleSendQueue(set, get, chatMemory().hasTurnFailed)
     },
 
     tool_execution_start: (set, get, event) => {
@@ -243,7 +244,7 @@ const HANDLERS = new Map<string, Handler>(
 
     auto_retry_end: (set, get, { success }) => {
       if (success) {
-        noteTurnFailure(false)
+        chatMemory().hasTurnFailed = false
         resumeSendQueue(set, get)
       } else {
         set({ isStreaming: false })

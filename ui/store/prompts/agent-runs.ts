@@ -1,10 +1,8 @@
-import { sessionLoadGeneration } from '../shown/navigation'
-
-let started = 0
-let latestPrompt: { generation: number; runsAtSend: number; isAccepted: boolean } | null = null
+import { chatMemory } from '../shown/chat-memory'
 
 export function noteAgentRun(): void {
-  started++
+  const { latestPrompt } = chatMemory()
+  if (latestPrompt) latestPrompt.hasRun = true
 }
 
 /** What has become of a prompt since it was sent. */
@@ -16,33 +14,27 @@ export interface PromptFate {
 }
 
 export function notePromptSent(): PromptFate {
-  const prompt = {
-    generation: sessionLoadGeneration(),
-    runsAtSend: started,
-    isAccepted: false,
-  }
-  latestPrompt = prompt
+  const prompt = { hasRun: false, isAccepted: false }
+  chatMemory().latestPrompt = prompt
   return {
-    hasRun: () => started !== prompt.runsAtSend,
-    isSettled: () => latestPrompt !== prompt,
+    hasRun: () => prompt.hasRun,
+    isSettled: () => chatMemory().latestPrompt !== prompt,
   }
 }
 
 /** The last prompt went to the shown session, and no agent run has followed. */
-export function latestPromptAwaitsRun(): boolean {
-  return latestPrompt?.generation === sessionLoadGeneration() && latestPrompt.runsAtSend === started
-}
+export const latestPromptAwaitsRun = (): boolean => chatMemory().latestPrompt?.hasRun === false
 
 export function notePromptAccepted(): void {
+  const { latestPrompt } = chatMemory()
   if (latestPrompt) latestPrompt.isAccepted = true
 }
 
 /** A command has answered the prompt, or it was refused: no run will follow. */
 export function forgetPrompt(): void {
-  latestPrompt = null
+  chatMemory().latestPrompt = null
 }
 
 /** An agent that ends now leaves a prompt behind that it had taken. */
-export function acceptedPromptAwaitsRun(): boolean {
-  return latestPromptAwaitsRun() && latestPrompt?.isAccepted === true
-}
+export const acceptedPromptAwaitsRun = (): boolean =>
+  latestPromptAwaitsRun() && chatMemory().latestPrompt?.isAccepted === true

@@ -17,7 +17,8 @@ import { completeTurn } from '../chat/turn'
 import { shownSession } from '../shown/identity'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../shown/list'
 import { idleTurnState } from '../shown/live-turn'
-import { isBetweenSessions, isSessionChanging, whileInWorkspace } from '../shown/navigation'
+import { isBetweenSessions } from '../shown/navigation'
+import { canPromptGoOut, whileShown } from '../shown/questions'
 import type { AppStore, GetStore, SetStore } from '../store'
 import { forgetPrompt, notePromptAccepted, notePromptSent } from './agent-runs'
 import { shownWorkspaceId } from './composer'
@@ -41,10 +42,10 @@ export async function deliverPrompt(
   if (isPanelCommand || command.startsWith('/workflows run ')) get().setWorkflowPanelOpen(true)
   if (isPanelCommand) return true
 
-  if (isSessionChanging()) return false
+  if (!canPromptGoOut()) return false
   // A failed switch leaves an empty chat, while main still holds the session that was left.
   if (isBetweenSessions()) await get().createNewSession()
-  const isTarget = whileSameTarget(get)
+  const isTarget = whileShown(get)
   if (get().vellStatus !== 'running') await get().startVell()
   if (!isTarget() || isBetweenSessions() || get().vellStatus !== 'running') return false
 
@@ -76,13 +77,6 @@ export async function deliverPrompt(
     }
   }
   return true
-}
-
-/** A session without a runtime gets one with its agent; any other change is another session. */
-function whileSameTarget(get: GetStore): () => boolean {
-  const isSameView = whileInWorkspace(get)
-  const { activeSessionRuntimeId: runtimeId } = get()
-  return () => isSameView() && (!runtimeId || get().activeSessionRuntimeId === runtimeId)
 }
 
 async function addTypedTags(state: AppStore, message: string): Promise<void> {

@@ -2,7 +2,8 @@ import type { ComposerAttachment } from '../../../shared/types/files'
 import { generateId } from '../../ids'
 import { composePrompt } from '../../model/prompts/compose-prompt'
 import { shownSession } from '../shown/identity'
-import { isSessionChanging, requestedSession } from '../shown/navigation'
+import { requestedSession } from '../shown/navigation'
+import { canPromptGoOut } from '../shown/questions'
 import type { GetStore, SetStore, Slice } from '../store'
 import { shownWorkspaceId } from './composer'
 import { deliverPrompt } from './deliver'
@@ -68,7 +69,7 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
   const state = get()
   if (isSessionOnItsWay(state) || state.isStreaming) return
   // Another change follows, once the session is there.
-  if (isSessionChanging() || requestedSession() !== null) return
+  if (!canPromptGoOut() || requestedSession() !== null) return
   const workspaceId = shownWorkspaceId(state)
   // The turn that the others waited for has ended while another session was shown.
   const isHeld = state.heldSendQueues.includes(workspaceId)

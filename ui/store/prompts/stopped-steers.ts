@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../model/messages/types'
 import { draftOfPrompt } from '../../model/prompts/compose-prompt'
-import { whileShown } from '../shown/navigation'
+import { whileShown } from '../shown/questions'
 import type { GetStore, SetStore } from '../store'
 import { shownWorkspaceId } from './composer'
 import { consumeLocalEcho } from './local-echoes'

@@ -5,21 +5,19 @@ import { addNotice } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
 import { acceptedPromptAwaitsRun } from '../prompts/agent-runs'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
-import { historyLoadingRuntime, isHistoryUnread } from '../shown/history-loads'
+import { chatMemory } from '../shown/chat-memory'
+import { isHistoryLoading, isHistoryUnread } from '../shown/history-loads'
 import { leaveChat } from '../shown/leave-chat'
 import {
   arriveAtSession,
   isBetweenSessions,
   isLeftRuntime,
-  isSessionChanging,
+  isMainMoving,
   requestedSession,
 } from '../shown/navigation'
 import { agentOfRuntime, withoutRuntime } from '../shown/runtime-state'
 import type { GetStore, SetStore } from '../store'
 import { enqueueAttachBackfill } from './history'
-
-/** The session that the chat showed when its agent last ended. */
-let endedFile: string | null = null
 
 /** Takes a record that main pushed; the chat follows the one of its session. */
 export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRuntimeInfo): void {
@@ -52,14 +50,14 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
   if (!isShown) return
   if (isBetweenSessions()) arriveAtSession()
   // Main has begun a session: the turn in the chat is of the one that is left, and goes on there.
-  if (!known && isSessionChanging() && requestedSession() === null) {
+  if (!known && isMainMoving() && requestedSession() === null) {
     leaveChat(set, { sessionLoading: false })
   }
 
   if (runtime.workspaceId === get().activeWorkspace?.id) {
     const { isStreaming, reattachedMidTurn, sessionLoading } = get()
-    if (isStopped) endedFile = get().sessionState?.sessionFile ?? null
-    else if (isWorking(runtime)) endedFile = null
+    if (isStopped) chatMemory().endedFile = get().sessionState?.sessionFile ?? null
+    else if (isWorking(runtime)) chatMemory().endedFile = null
 
     if (isStopped) {
       if (isStreaming) {
@@ -88,8 +86,9 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
   const isUnread = known?.status !== 'running' && isHistoryUnread(runtimeId)
   // An agent may name its file only once it has written to it.
   const mustLoad = hasNewFile || isUnread || get().sessionLoading
-  if (status !== 'running' || !mustLoad || historyLoadingRuntime() === runtimeId) return
+  if (status !== 'running' || !mustLoad || isHistoryLoading(runtimeId)) return
   // Had the agent written its session before it ended, the next one would have gone on with it.
+  const { endedFile } = chatMemory()
   const isOnlyInChat = endedFile !== null && endedFile === get().sessionState?.sessionFile
   if (isOnlyInChat && !isUnread) void get().refreshSessionState()
   else void get().reloadActiveSession({ refreshList: false })

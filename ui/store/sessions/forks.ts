@@ -8,7 +8,7 @@ import { forkPointForUserMessage, normalizeForkMessages } from '../../model/sess
 import { buildLineageTree, type SessionLineageNode } from '../../model/sessions/lineage'
 import { addNotice } from '../chat/messages'
 import { shownWorkspaceId } from '../prompts/composer'
-import { whileUserStays } from '../shown/navigation'
+import { whileUserStays } from '../shown/questions'
 import type { GetStore, Slice } from '../store'
 
 const EDITED_TITLE_MAX_CHARS = 24

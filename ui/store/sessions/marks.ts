@@ -11,7 +11,8 @@ import { t } from '../../i18n'
 import { addNotice } from '../chat/messages'
 import { shownSession } from '../shown/identity'
 import { leaveChat } from '../shown/leave-chat'
-import { whileShownCloses, whileUserStays } from '../shown/navigation'
+import { whileShownCloses } from '../shown/navigation'
+import { whileUserStays } from '../shown/questions'
 import type { Slice } from '../store'
 import { switchToReplacement } from './switch'
 
@@ -125,7 +126,7 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
       const isStaying = whileUserStays(get)
       try {
         const removal = window.vellDesktop.session.delete(path)
-        const result = await (wasShown ? whileShownCloses(get, removal) : removal)
+        const result = await (wasShown ? whileShownCloses(get, isStaying, removal) : removal)
         if (!result.ok) return result
         set(({ archivedSessions }) => ({ archivedSessions: without(archivedSessions, sessionId) }))
         await get().refreshSessionList()

@@ -10,19 +10,16 @@ import { scheduleSessionListRefresh } from '../shown/list'
 import { idleTurnState } from '../shown/live-turn'
 import {
   arriveAtSession,
-  beginNavigation,
   leaveSession,
-  noteRequest,
-  sessionLoadGeneration,
+  requestSession,
+  type SessionRequest,
   whileMainMoves,
 } from '../shown/navigation'
 import { agentOfRuntime } from '../shown/runtime-state'
-import { createStaleGuard } from '../stale-guard'
 import type { GetStore, SetStore } from '../store'
 
 const COALESCE_MS = 40
 
-const requests = createStaleGuard()
 let waiting: { end: () => void } | null = null
 let pipeline: Promise<void> = Promise.resolve()
 
@@ -50,22 +47,22 @@ export async function requestSwitch(
   projectPath?: string,
   { keepView = false } = {},
 ): Promise<void> {
-  const isLatest = requests.begin()
+  const request = requestSession(path)
   waiting?.end()
   // At once: the keys that follow the click are for this session.
   if (!keepView) set(chatInFront)
   const { sessionState, sessionLoading, messages } = get()
-  if (sessionState?.sessionFile === path && !sessionLoading && messages.length > 0) return
-  const generation = sessionLoadGeneration()
-  const isWanted = () => isLatest() && generation === sessionLoadGeneration()
-  noteRequest({ path, isWanted })
+  if (sessionState?.sessionFile === path && !sessionLoading && messages.length > 0) {
+    request.end()
+    return
+  }
   await coalesce()
-  if (isWanted()) {
+  if (request.isWanted()) {
     await enqueueSessionStep(async () => {
-      if (isWanted()) await showSession(set, get, path, projectPath, { isLatest, keepView })
+      if (request.isWanted()) await showSession(set, get, path, projectPath, request, keepView)
     })
   }
-  if (isLatest()) noteRequest(null)
+  request.end()
 }
 
 export const chatInFront = { currentView: 'chat', composerFocusRequested: true } as const
@@ -87,11 +84,10 @@ async function showSession(
   get: GetStore,
   path: string,
   projectPath: string | undefined,
-  { isLatest, keepView }: { isLatest: () => boolean; keepView: boolean },
+  { begin, isWanted }: SessionRequest,
+  keepView: boolean,
 ): Promise<void> {
-  const isSameNavigation = beginNavigation()
-  const isCurrent = () => isLatest() && isSameNavigation()
-  noteRequest({ path, isWanted: isCurrent })
+  begin()
   const fail = (content: string) => {
     returnQueuedFor(get, shownWorkspaceId(get()), path)
     set({ sessionLoading: false, awaitedSessionFile: null, ...idleTurnState() })
@@ -102,7 +98,7 @@ async function showSession(
   try {
     const runtime = await whileMainMoves(window.vellDesktop.session.switch(path, projectPath))
     const refusal = refusalOf(runtime)
-    if (!isCurrent()) {
+    if (!isWanted()) {
       if (refusal === null) leaveSession(runtime.runtimeId)
       return
     }
@@ -123,6 +119,6 @@ async function showSession(
     if (isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
     scheduleSessionListRefresh(get)
   } catch (error) {
-    if (isCurrent()) fail(t('store.messages.switchSessionError', { detail: messageOf(error) }))
+    if (isWanted()) fail(t('store.messages.switchSessionError', { detail: messageOf(error) }))
   }
 }

@@ -7,12 +7,8 @@ import { addNotice } from '../chat/messages'
 import { leaveChat } from '../shown/leave-chat'
 import { scheduleSessionListRefresh } from '../shown/list'
 import { idleTurnState } from '../shown/live-turn'
-import {
-  beginNavigation,
-  whileMainMoves,
-  whileShownCloses,
-  whileUserStays,
-} from '../shown/navigation'
+import { beginNavigation, whileMainMoves, whileShownCloses } from '../shown/navigation'
+import { whileUserStays } from '../shown/questions'
 import { withoutRuntime } from '../shown/runtime-state'
 import type { AppStore, GetStore, SetStore, Slice } from '../store'
 import { isGlobalWorkflowOpen } from '../views/workflows'
@@ -81,7 +77,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
     const isStaying = whileUserStays(get)
     try {
       const close = window.vellDesktop.session.closeRuntime(runtimeId)
-      const closed = await (wasShown ? whileShownCloses(get, close) : close)
+      const closed = await (wasShown ? whileShownCloses(get, isStaying, close) : close)
       if (!closed) return
       set((state) => withoutRuntime(state, runtimeId))
       if (wasShown && isStaying()) await showNextTab(set, get, closed.replacementSessionPath)

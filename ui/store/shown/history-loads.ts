@@ -1,6 +1,4 @@
-let latest = 0
-let loadingRuntime: string | null = null
-let unreadRuntime: string | null = null
+import { chatMemory } from './chat-memory'
 
 /** Only the latest history load may write the transcript. */
 export function beginHistoryLoad(runtimeId: string | null): {
@@ -8,27 +6,26 @@ export function beginHistoryLoad(runtimeId: string | null): {
   noteRead: () => void
   end: () => void
 } {
-  const mine = ++latest
-  loadingRuntime = runtimeId
-  unreadRuntime = runtimeId
-  const isLatest = () => mine === latest
+  const load = { runtimeId, isRead: false, isOver: false }
+  chatMemory().historyLoad = load
   return {
-    isLatest,
+    isLatest: () => chatMemory().historyLoad === load,
     noteRead: () => {
-      unreadRuntime = null
+      load.isRead = true
     },
     end: () => {
-      if (isLatest()) loadingRuntime = null
+      load.isOver = true
     },
   }
 }
 
-export function forgetHistoryLoad(): void {
-  latest++
-  loadingRuntime = null
+export function isHistoryLoading(runtimeId: string): boolean {
+  const { historyLoad } = chatMemory()
+  return historyLoad?.runtimeId === runtimeId && !historyLoad.isOver
 }
 
-export const historyLoadingRuntime = (): string | null => loadingRuntime
-
 /** Its agent has ended before the chat had the whole history. */
-export const isHistoryUnread = (runtimeId: string): boolean => unreadRuntime === runtimeId
+export function isHistoryUnread(runtimeId: string): boolean {
+  const { historyLoad } = chatMemory()
+  return historyLoad?.runtimeId === runtimeId && !historyLoad.isRead
+}

@@ -1,8 +1,7 @@
 import { closeAllRunning } from '../../model/timeline/entries'
 import type { AppStore, SetStore } from '../store'
-import { forgetHistoryLoad } from './history-loads'
+import { forgetChat } from './chat-memory'
 import { idleTurnState } from './live-turn'
-import { forgetTurnFailure } from './turn-outcome'
 
 /**
  * The only way out of a chat: nothing of its session stays. The agent and its runtime do, since
@@ -12,8 +11,7 @@ export function leaveChat(
   set: SetStore,
   next: Pick<AppStore, 'sessionLoading'> & Partial<AppStore>,
 ): void {
-  forgetHistoryLoad()
-  forgetTurnFailure()
+  forgetChat()
   set(({ timelineEvents }) => ({
     ...idleTurnState(),
     timelineEvents: closeAllRunning(timelineEvents, 'success'),

@@ -6,7 +6,7 @@ import type { GetStore } from '../store'
 let generation = 0
 
 /** Counts the changes of the shown session or workspace. */
-export const sessionLoadGeneration = (): number => generation
+export const viewGeneration = (): number => generation
 
 /** Starts a change of session; the check holds until the next one starts. */
 export function beginNavigation(): () => boolean {
@@ -14,39 +14,33 @@ export function beginNavigation(): () => boolean {
   return () => mine === generation
 }
 
-/** Holds while the chat shows what it shows now: no other session, runtime or workspace. */
-export function whileShown(get: GetStore): () => boolean {
-  const isSameView = whileInWorkspace(get)
-  const { activeSessionRuntimeId } = get()
-  return () => isSameView() && get().activeSessionRuntimeId === activeSessionRuntimeId
-}
+let request: { path: string; generation: number } | null = null
 
-/** The same, but the session may still get its runtime. */
-export function whileInWorkspace(get: GetStore): () => boolean {
-  const mine = generation
-  const workspaceId = get().activeWorkspace?.id
-  return () => mine === generation && get().activeWorkspace?.id === workspaceId
-}
-
-interface SessionRequest {
-  path: string
+export interface SessionRequest {
+  /** Until the next request, and until any other change of session begins. */
   isWanted: () => boolean
+  /** Starts the change of session that was asked for. */
+  begin: () => void
+  end: () => void
 }
 
-let request: SessionRequest | null = null
-
-export function noteRequest(latest: SessionRequest | null): void {
-  request = latest
+export function requestSession(path: string): SessionRequest {
+  const mine = { path, generation }
+  request = mine
+  return {
+    isWanted: () => request === mine && mine.generation === generation,
+    begin: () => {
+      mine.generation = ++generation
+    },
+    end: () => {
+      if (request === mine) request = null
+    },
+  }
 }
 
 /** The file of the session that the user has asked for and the chat doesn't show yet. */
-export const requestedSession = (): string | null => (request?.isWanted() ? request.path : null)
-
-/** Holds until the user goes to another session or workspace, also while that is still on its way. */
-export function whileUserStays(get: GetStore): () => boolean {
-  const isSameView = whileInWorkspace(get)
-  return () => isSameView() && requestedSession() === null
-}
+export const requestedSession = (): string | null =>
+  request?.generation === generation ? request.path : null
 
 let left: { runtimeId: string | null } | null = null
 
@@ -82,14 +76,14 @@ export async function whileMainMoves<Answer>(
   }
 }
 
-/** No prompt can go out now: another session is about to be shown. */
-export const isSessionChanging = (): boolean =>
-  [...moves].some((isPending) => isPending()) ||
-  (isBetweenSessions() && requestedSession() !== null)
+export const isMainMoving = (): boolean => [...moves].some((isPending) => isPending())
 
 /** Main shows the next session long before it answers, which it does when the agent has ended. */
-export function whileShownCloses<Answer>(get: GetStore, close: Promise<Answer>): Promise<Answer> {
-  const isStaying = whileUserStays(get)
+export function whileShownCloses<Answer>(
+  get: GetStore,
+  isStaying: () => boolean,
+  close: Promise<Answer>,
+): Promise<Answer> {
   const closing = get().activeSessionRuntimeId
   return whileMainMoves(close, () => {
     const shown = get().activeSessionRuntimeId

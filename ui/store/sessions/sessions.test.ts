@@ -61,6 +61,19 @@ describe('switching sessions', () => {
     await eventually(() => expect(contents()).toEqual(['assistant: history of a']))
   })
 
+  test('text that one session still owes does not keep the next one from getting its own', async () => {
+    let fetches = 0
+    const { get, emit } = await openStore({
+      'session:switch': () => runtime('b', { activity: 'working' }),
+      'session:get-messages': () => reply({ messages: [] }),
+      'session:get-streaming-text': () =>
+        fetches++ === 0 ? new Promise(() => {}) : { content: 'new', thinking: '' },
+    })
+    emit({ type: 'agent_start' }, text('d', 2))
+    await get().switchSession(sessionFile('b'))
+    await eventually(() => expect(get().streamingContent).toBe('new'))
+  })
+
   test('a refusal leaves a chat from which the next prompt starts a session of its own', async () => {
     const { get, contents, bridge } = await openStore({
       'session:switch': () => {
@@ -258,11 +271,15 @@ describe('starting the agent', () => {
 
 describe('session tabs', () => {
   test('closing the last one leaves an idle chat that starts no agent', async () => {
-    const { get, bridge } = await openStore({
+    const { get, set, bridge } = await openStore({
       'session:close-runtime': () => ({ replacementSessionPath: null }) as never,
+    })
+    set({
+      extensionUiRequest: { type: 'extension_ui_request', id: 'q', method: 'confirm' } as never,
     })
     await get().closeSessionTab('a')
     expect(get()).toMatchObject({ sessionRuntimes: {}, vellStatus: 'stopped', messages: [] })
+    expect(get().extensionUiRequest).toBeNull()
     get().ensureNewSessionStarted()
     expect(bridge.callsTo('vell:start')).toEqual([])
   })

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type AgentScript, readCommands, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
@@ -271,6 +271,36 @@ test('whoever reads further up stays there, and finds the place again in every s
   await eventually(async () =>
     expect(Math.abs((await placeOf(page, 'New 5')) - other)).toBeLessThanOrEqual(2),
   )
+})
+
+test('the end is in sight again by its button, from the home screen and with a new prompt', async () => {
+  const { page, say } = await openChat({
+    on: { prompt: [{ run: [{ say: paragraphs('Old').join('\n\n') }] }] },
+  })
+  const shows = async (text: Locator) => {
+    await eventually(async () => {
+      const { y = -1 } = (await text.boundingBox()) ?? {}
+      expect(y).toBeGreaterThan(0)
+      expect(y).toBeLessThan(800)
+    })
+  }
+  const end = page.getByText(/^Old 39\./).last()
+  await say('Write')
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  await shows(end)
+
+  await readUpTo(page, 'Old 12')
+  await page.getByRole('button', { name: 'Scroll to bottom' }).click()
+  await shows(end)
+
+  await readUpTo(page, 'Old 12')
+  await page.getByRole('button', { name: 'Home', exact: true }).click()
+  await page.getByRole('button', { name: /^Write / }).click()
+  await shows(end)
+
+  await readUpTo(page, 'Old 12')
+  await say('And again')
+  await shows(page.getByText('And again', { exact: true }).last())
 })
 
 test('who leaves in mid-answer finds the place again after its end, in text and in tool calls', async () => {

@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { readLog } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
-import { openApp } from './app'
+import { createProject, openApp } from './app'
 import { storeSession } from './session-files'
 
 const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000)
@@ -97,4 +98,43 @@ test('a long session can be read from its first message and exported whole', asy
 
   await page.getByRole('complementary').getByText('Sell milk').click()
   await history.locator('.session-history-messages').getByText('Sell milk').waitFor()
+})
+
+test('a session of another project opens there, and no two projects share a folder', async () => {
+  const { home, folder } = createProject()
+  const other = join(home, 'other')
+  mkdirSync(other)
+  const log = join(home, 'agent.log')
+  storeSession(home, {
+    name: 'oak',
+    cwd: other,
+    messages: [
+      { role: 'user', text: 'plant an oak' },
+      { role: 'assistant', text: 'It grows.' },
+    ],
+  })
+  const app = await openApp({
+    home,
+    folder,
+    settings: { openToHomeOnLaunch: false },
+    env: { VELL_AGENT_LOG: log },
+  })
+  const { page } = app
+  const places = () =>
+    page.evaluate(async () => {
+      const { list, getActive } = window.vellDesktop.workspace
+      return { all: (await list()).map(({ path }) => path), shown: (await getActive())?.path }
+    })
+  await page.getByText(/running \(PID/).waitFor()
+  await page.getByRole('button', { name: 'Timeline' }).click()
+  await page.locator('.timeline-tree').getByText('plant an oak').click()
+  await page.getByRole('main').getByText('It grows.').waitFor()
+  expect((await places()).shown).toBe(other)
+  expect(readLog(log).findLast((entry) => 'args' in entry)).toMatchObject({ cwd: other })
+
+  await page.locator('.workspace-trigger').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Change folder…' }).click()
+  await app.choosePath(folder)
+  await eventually(async () => expect((await places()).shown).toBe(folder))
+  expect((await places()).all.sort()).toEqual([other, folder].sort())
 })

@@ -15,6 +15,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{bin,main,bridge,ui,shared,locales,resources,shell,dev}/**/*.test.{ts,tsx}'],
           globalSetup: ['test/agent-resources.ts'],
+          setupFiles: ['test/outlived.ts'],
           testTimeout: 60_000,
         },
       },

@@ -24,7 +24,8 @@ let nextListing: Promise<string> | undefined
 function listProcesses(): Promise<string> {
   nextListing ??= Promise.resolve().then(async () => {
     nextListing = undefined
-    const options = { timeoutMs: PROCESS_TREE_TIMEOUT_MS }
+    // The quit needs it to find what the agents have started.
+    const options = { timeoutMs: PROCESS_TREE_TIMEOUT_MS, outlivesApp: true }
     const listing = await runProcess('ps', ['-eo', 'pid=,ppid='], options).catch(() => null)
     return listing?.code === 0 ? listing.stdout : ''
   })

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { app, dialog } from 'electron'
 import { messageOf } from '../../shared/values'
-import { cleanupVellChildTempDir } from '../agent/child-temp'
 import { getVellCli, setVellExecutableOverride } from '../agent/cli'
 import { agentResourcePath } from '../agent/resources'
 import { disableCwdExecutableSearch } from '../agent/run-environment'
@@ -16,7 +15,6 @@ import { activityStatsStore } from '../sessions/activity/activity-stats'
 import { loadAppSettings, saveAppSettings } from '../settings/app-settings'
 import { applyLanguageSetting } from '../settings/language'
 import { workspaceTrustStore } from '../settings/workspace-trust'
-import { WorkspaceManager } from '../workspaces/workspace-manager'
 import { dataDirectory, fixDataDirectory, migrateLegacyGuiData } from './data-directory'
 import { EditorGuard } from './editor-guard'
 import { waitForEndingInstance } from './ending-instance'
@@ -27,6 +25,7 @@ import { guardContents, type PreviewPlace } from './preview-session'
 import { Quit } from './quit'
 import { registerIpcHandlers } from './registry'
 import { applyWorkspaceFromEnv } from './requested-folder'
+import { createServices, type Services } from './services'
 import { AppTray } from './tray'
 
 const AGENT_SEARCH_PATIENCE_MS = 1500
@@ -69,10 +68,10 @@ function run(): void {
   const editorGuard = new EditorGuard()
   const tray = new AppTray()
   const quit = new Quit()
-  let workspaceManager: WorkspaceManager | null = null
+  let services: Services | undefined
 
   const previews: PreviewPlace = {
-    folder: () => workspaceManager?.getActivePanelRoot() ?? null,
+    folder: () => services?.workspaceManager.getActivePanelRoot() ?? null,
     isTrusted: (folder) => workspaceTrustStore.isTrusted(folder),
   }
   const mainWindow = new MainWindow({
@@ -90,19 +89,7 @@ function run(): void {
   }
   app.on('second-instance', showMainWindow)
   app.on('web-contents-created', (_event, contents) => guardContents(contents, previews))
-  quit.install({
-    editorGuard,
-    mainWindow,
-    stopServices: () => workspaceManager?.stopAll(),
-    async settle() {
-      await Promise.all([activityStatsStore.flush(), workspaceManager?.saved()])
-    },
-    finish() {
-      tray.destroy()
-      appLog.flushSync()
-      cleanupVellChildTempDir()
-    },
-  })
+  quit.install(editorGuard, mainWindow)
 
   const git = ensureGitOnPath()
   if (!git) appLog.warn('git', 'No Git executable found; repository features are unavailable')
@@ -115,7 +102,8 @@ function run(): void {
     }
     if (!app.isPackaged) app.dock?.setIcon(agentResourcePath(join('icons', 'icon-macos.png')))
 
-    workspaceManager = new WorkspaceManager()
+    services = createServices()
+    const { workspaceManager } = services
     await workspaceManager.initialize()
     await applyWorkspaceFromEnv(workspaceManager)
 
@@ -131,7 +119,7 @@ function run(): void {
     receive('ui:editor-dirty-set', (dirty, fileName) =>
       editorGuard.setDirty(dirty === true, typeof fileName === 'string' ? fileName : null),
     )
-    registerIpcHandlers(workspaceManager, {
+    registerIpcHandlers(services, {
       tray,
       windowControls: { getWindow: mainWindow.get, showWindow: showMainWindow },
       iconPath,

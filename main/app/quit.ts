@@ -1,5 +1,4 @@
-import { app, globalShortcut } from 'electron'
-import { killRemainingTrees } from '../agent/process-tree'
+import { app } from 'electron'
 import { appLog } from '../base/app-log'
 import { getGuiDataDir } from '../base/data-dir'
 import { endAll } from '../base/lifetime'
@@ -7,27 +6,13 @@ import type { EditorGuard } from './editor-guard'
 import { announceQuit } from './ending-instance'
 import type { MainWindow } from './main-window'
 
-/** How long agents may take to end by themselves before the application ends them. */
-const AGENT_EXIT_MS = 1500
-
-export interface QuitDeps {
-  editorGuard: EditorGuard
-  mainWindow: MainWindow
-  /** Asks everything that runs to end. */
-  stopServices(): void
-  /** Writes what takes a moment, once the agents have ended. */
-  settle(): Promise<void>
-  /** Writes and frees what is left; nothing asynchronous may follow. */
-  finish(): void
-}
-
 /** The quit in two passes: first whatever runs is ended, then the process. */
 export class Quit {
   isQuitting = false
   private shutdown: Promise<void> | null = null
   private isShutDown = false
 
-  install({ editorGuard, mainWindow, stopServices, settle, finish }: QuitDeps): void {
+  install(editorGuard: EditorGuard, mainWindow: MainWindow): void {
     app.on('window-all-closed', () => {
       if (process.platform !== 'darwin') app.quit()
     })
@@ -44,23 +29,17 @@ export class Quit {
     })
     app.on('will-quit', (event) => {
       if (this.isShutDown) {
-        globalShortcut.unregisterAll()
-        finish()
+        // Nothing asynchronous may follow.
+        appLog.flushSync()
         return
       }
       event.preventDefault()
-      this.shutdown ??= this.shutDown(stopServices, settle)
+      this.shutdown ??= this.shutDown()
     })
   }
 
-  private async shutDown(stopServices: () => void, settle: () => Promise<void>): Promise<void> {
-    try {
-      stopServices()
-    } catch (error) {
-      appLog.warn('app', 'Failed to stop workspaces on quit', error)
-    }
-    await Promise.all([killRemainingTrees(AGENT_EXIT_MS), endAll()])
-    await settle().catch((error) => appLog.warn('app', 'Failed to settle on quit', error))
+  private async shutDown(): Promise<void> {
+    await endAll()
     this.isShutDown = true
     setImmediate(() => app.quit())
   }

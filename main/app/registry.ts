@@ -4,7 +4,6 @@ import { registerModelHandlers, registerModelsConfigHandlers } from '../extensio
 import { registerSkillsMcpHandlers } from '../extensions/skills/skill-handlers'
 import { registerFileHandlers } from '../files/file-handlers'
 import { registerGitConveyorHandlers } from '../git/conveyor-handlers'
-import { activityStatsStore } from '../sessions/activity/activity-stats'
 import { registerNoteHandlers } from '../sessions/notes/note-handlers'
 import { registerSessionHandlers } from '../sessions/session-handlers'
 import { registerTagHandlers } from '../sessions/tags/tag-handlers'
@@ -20,11 +19,9 @@ import { createExtensionUiRouter, wireExtensionUiIpc } from '../workspaces/dialo
 import type { WindowControls } from '../workspaces/notifications'
 import { followPermissionMode } from '../workspaces/permission-mode'
 import { restartAgents } from '../workspaces/restart-agents'
-import { SessionTabs } from '../workspaces/session-tabs'
 import { registerWorkspaceHandlers } from '../workspaces/workspace-handlers'
-import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { applyRunOnStartup } from './autostart'
-import { createIpcContext, type IpcContext } from './context'
+import type { Services } from './services'
 import { registerSystemHandlers, registerUpdateHandlers } from './system-handlers'
 import type { AppTray } from './tray'
 
@@ -35,19 +32,9 @@ export interface AppControls {
 }
 
 /** One entry a handler group. Who isn't listed yet has its requests refused as not available. */
-const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] = [
+const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = [
   registerVellHandlers,
-  (context) =>
-    registerSessionHandlers({
-      ...context,
-      tabs: new SessionTabs(context.workspaceManager, {
-        captureBeforeDelete: (sessionPath) => activityStatsStore.captureBeforeDelete(sessionPath),
-        async forget(sessionId) {
-          await context.archivedSessions.forget(sessionId)
-          await context.tagManager.forget(sessionId)
-        },
-      }),
-    }),
+  (services) => registerSessionHandlers({ ...services, tabs: services.sessionTabs }),
   registerModelHandlers,
   ({ workspaceManager, globalDictationShortcut }, { tray }) =>
     registerSettingsHandlers({
@@ -89,16 +76,12 @@ const HANDLER_GROUPS: ((context: IpcContext, controls: AppControls) => void)[] =
 ]
 
 /** Makes everything that the page may ask answerable; called once, before it loads. */
-export function registerIpcHandlers(
-  workspaceManager: WorkspaceManager,
-  controls: AppControls,
-): void {
-  const context = createIpcContext(workspaceManager)
-  const { broadcast } = context
+export function registerIpcHandlers(services: Services, controls: AppControls): void {
+  const { workspaceManager, broadcast } = services
   workspaceManager.onSessionRuntime((info) => broadcast('event:session-runtime', info))
-  for (const register of HANDLER_GROUPS) register(context, controls)
+  for (const register of HANDLER_GROUPS) register(services, controls)
   // First the marks, then the dialogs: an agent's status counts before its dialogs do.
-  const activity = wireWorkspaceActivity(context, controls.windowControls, controls.iconPath)
+  const activity = wireWorkspaceActivity(services, controls.windowControls, controls.iconPath)
   const router = createExtensionUiRouter({
     workspaceManager,
     broadcast,

@@ -7,7 +7,7 @@ import { isRecord } from '../../shared/values'
 import { check, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { activityStatsStore } from '../sessions/activity/activity-stats'
-import type { IpcContext } from './context'
+import type { Services } from './services'
 
 const PATH_NAMES: readonly SystemPathName[] = [
   'home',
@@ -48,7 +48,7 @@ async function pathKind(path: unknown): Promise<PathKind> {
 export function registerSystemHandlers({
   approvedAttachmentPaths,
   workspaceManager,
-}: IpcContext): void {
+}: Services): void {
   handle('system:open-dialog', async (options) => {
     const mode = isRecord(options) && options.mode === 'either' ? 'either' : 'directory'
     const { canceled, filePaths } = await dialog.showOpenDialog({

@@ -1,5 +1,6 @@
 import { app, type BrowserWindow, Menu, Notification, Tray } from 'electron'
 import { i18n, t } from '../../shared/i18n'
+import { endsWithApp } from '../base/lifetime'
 import { bringForward } from './main-window'
 import { detectLinuxTrayHost } from './tray-host'
 
@@ -34,6 +35,7 @@ export class AppTray {
     this.deps = deps
     this.hintSeen = deps.hasSeenHint
     i18n.on('languageChanged', () => this.applyTexts())
+    endsWithApp('tray icon', () => this.destroy())
   }
 
   hidesWindow(isQuitting: boolean): boolean {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { messageOf } from '../../shared/values'
 import { appLog } from './app-log'
 
@@ -5,6 +6,9 @@ interface Living {
   name: string
   end: () => unknown
 }
+
+/** Nobody may keep the application from ending. */
+const PATIENCE_MS = 5000
 
 const living = new Set<Living>()
 
@@ -28,7 +32,11 @@ export async function endAll(): Promise<void> {
     if (!last) return
     living.delete(last)
     try {
-      await last.end()
+      const isLate = await Promise.race([
+        Promise.resolve(last.end()).then(() => false),
+        sleep(PATIENCE_MS, true, { ref: false }),
+      ])
+      if (isLate) appLog.warn('app', `${last.name} did not end in time`)
     } catch (error) {
       appLog.warn('app', `Could not end ${last.name}: ${messageOf(error)}`)
     }

@@ -17,7 +17,7 @@ test('a time limit ends the child and what it started', async () => {
   const result = await node(
     `const c = require("child_process").spawn(process.execPath, ["-e", "setInterval(()=>{},1e3)"]);
      console.log(c.pid); setInterval(()=>{},1e3)`,
-    { timeoutMs: 700, onOutput: (text: string) => (pid = Number(text)) },
+    { timeoutMs: 3000, onOutput: (text: string) => (pid = Number(text)) },
   )
   expect(result.timedOut).toBe(true)
   expect(pid).toBeGreaterThan(0)

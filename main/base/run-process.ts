@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { awakeTimeout } from './awake-timeout'
+import { endsWithApp } from './lifetime'
 
 /** How long the pipes of an ended child may stay open before its result is told anyway. */
 const DRAIN_TIMEOUT_MS = 500
@@ -13,6 +14,8 @@ export interface RunOptions {
   maxOutputBytes?: number
   input?: string | Uint8Array
   signal?: AbortSignal
+  /** For work that must not be left half done: it goes on when the application quits. */
+  outlivesApp?: boolean
   /** Passes the last argument through to cmd.exe as it stands. */
   windowsVerbatimArguments?: boolean
   /** Sees the text as it comes, each stream decoded on its own. */
@@ -104,7 +107,9 @@ export function runProcess(
       aborted = true
       killGroup(child)
     }
+    const ended = options.outlivesApp ? () => {} : endsWithApp(file, onAbort)
     const settle = () => {
+      ended()
       if (cancelLimit) cancelLimit()
       clearTimeout(drain)
       signal?.removeEventListener('abort', onAbort)
@@ -132,6 +137,7 @@ export function runProcess(
     child.once('close', finish)
     child.once('exit', (code, exitSignal) => {
       // The child has ended in time: what it left behind is not ours to stop.
+      ended()
       if (cancelLimit) cancelLimit()
       signal?.removeEventListener('abort', onAbort)
       // After a pause of ours too, what the child wrote is read before it is told.

@@ -3,6 +3,7 @@ import { renameSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { appLog } from './app-log'
+import { endsWithApp } from './lifetime'
 import { isLeftover, replaceFile, temporarySuffix } from './replace-file'
 
 // Every store of the data directory writes through here: a reader, or the next
@@ -24,7 +25,9 @@ export function writeStoreFile(
   const previous = queues.get(path) ?? Promise.resolve()
   const written = previous.catch(() => {}).then(() => write(path, content, options))
   queues.set(path, written)
+  const ended = endsWithApp(basename(path), () => written.catch(() => {}))
   const forget = () => {
+    ended()
     if (queues.get(path) === written) queues.delete(path)
   }
   written.then(forget, forget)

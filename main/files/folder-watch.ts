@@ -2,6 +2,7 @@ import { type FSWatcher, type Stats, watch } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import type { FileChangeEvent } from '../../shared/types/files'
+import { endsWithApp } from '../base/lifetime'
 import type { IgnoreRule } from './ignore-rules'
 
 // Watchers that follow every single file take seconds, and the main thread with them, for a
@@ -172,11 +173,14 @@ export function watchFolderTree(root: string, options: FolderWatchOptions): () =
 
   enter(root, 0, false)
 
-  return () => {
+  const stop = () => {
     stopped = true
+    ended()
     clearInterval(poll)
     for (const { watcher } of folders.values()) watcher?.close()
     folders.clear()
     touched.clear()
   }
+  const ended = endsWithApp(`watch of ${root}`, stop)
+  return stop
 }

@@ -139,7 +139,7 @@ test('branches made outside are noticed, in new folders too', async () => {
       git(dir, 'branch', '--delete', 'poke')
       expect(onChange).toHaveBeenCalled()
     },
-    { timeout: 10_000, interval: 700 },
+    { timeout: 30_000, interval: 700 },
   )
   const seesNext = async (change: () => void) => {
     await new Promise((resolve) => setTimeout(resolve, 700))

@@ -1,6 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { endsWithApp } from '../base/lifetime'
 import { gitValue } from './run-git'
 
 const GIT_HEAD_CHANGE_DEBOUNCE_MS = 300
@@ -95,9 +96,12 @@ export function watchGitHead(cwd: string, onChange: () => void): () => void {
   // Outside a repository, or without git, there is nothing to watch.
   start().catch(() => {})
 
-  return () => {
+  const stop = () => {
     stopped = true
+    ended()
     clearTimeout(timer)
     for (const watcher of [...gitDirs, ...[...branches.values()].flat()]) watcher.close()
   }
+  const ended = endsWithApp(`watch of the branches of ${cwd}`, stop)
+  return stop
 }

@@ -73,6 +73,8 @@ export async function execGit(
     env: gitEnv(env),
     maxOutputBytes,
     ...options,
+    // Whoever doesn't merely look may hold locks, or be half through a commit.
+    outlivesApp: env?.GIT_OPTIONAL_LOCKS !== '0',
   })
   const { code, stdout, stderr } = result
   if (result.timedOut) {

@@ -9,7 +9,7 @@ const TRASH_TIMEOUT_MS = 30_000
 async function moveToTrash(path: string): Promise<boolean> {
   const target = path.startsWith('-') ? ['--', path] : [path]
   for (const [command, ...args] of TRASH_HELPERS) {
-    const options = { timeoutMs: TRASH_TIMEOUT_MS }
+    const options = { timeoutMs: TRASH_TIMEOUT_MS, outlivesApp: true }
     // Null when the machine has no such program.
     const result = await runProcess(command, [...args, ...target], options).catch(() => null)
     if (result?.code === 0) return true

@@ -8,6 +8,7 @@ import { appLog } from '../base/app-log'
 import { check, isOptionalString, isString, isStringArray } from '../base/arguments'
 import { getGuiDataPath } from '../base/data-dir'
 import { handle } from '../base/handle'
+import { endsWithApp } from '../base/lifetime'
 import { writeStoreFile } from '../base/store-file'
 import { ASK_USER_DIR_NAME } from './agent-environment'
 import { parseAskUserRequest, validateAskUserAnswer } from './question-rules'
@@ -43,6 +44,7 @@ export class AskUserChannel {
   private readonly pending = new Map<string, AskUserRequest>()
   private readonly seen = new Set<string>()
   private timer: NodeJS.Timeout | undefined
+  private ended = () => {}
 
   constructor(
     private readonly dir: string = resolveAskUserDir(),
@@ -59,11 +61,13 @@ export class AskUserChannel {
     this.scan()
     this.timer = setInterval(() => this.scan(), SCAN_INTERVAL_MS)
     this.timer.unref()
+    this.ended = endsWithApp('questions of agents', () => this.stop())
   }
 
   stop(): void {
     clearInterval(this.timer)
     this.timer = undefined
+    this.ended()
   }
 
   /** The waiting questions, oldest first. */

@@ -28,10 +28,13 @@ const encoder = new TextEncoder()
 const strictDecoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 
 /** The path as git prints it: bare where no byte needs an escape. */
-export function quoteGitPath(path: string): string {
+export const quoteGitPath = (path: string): string => quoteGitBytes(encoder.encode(path)) ?? path
+
+/** Null where no byte needs an escape. */
+export function quoteGitBytes(bytes: Uint8Array): string | null {
   let quoted = ''
   let hasEscape = false
-  for (const byte of encoder.encode(path)) {
+  for (const byte of bytes) {
     const letter = ESCAPE_LETTERS.get(byte)
     if (letter === undefined && byte >= FIRST_PRINTABLE_BYTE && byte < DELETE_BYTE) {
       quoted += String.fromCharCode(byte)
@@ -40,7 +43,7 @@ export function quoteGitPath(path: string): string {
     hasEscape = true
     quoted += BACKSLASH + (letter ?? byte.toString(8).padStart(OCTAL_ESCAPE_LENGTH, '0'))
   }
-  return hasEscape ? `"${quoted}"` : path
+  return hasEscape ? `"${quoted}"` : null
 }
 
 /** Reads the quoted path whose opening quote stands at `start`; `end` lies just past its closing one. */

@@ -37,9 +37,12 @@ export function parsePorcelainZEntries(output: string): PorcelainEntry[] {
   return entries
 }
 
-export function parsePorcelainZ(output: string): ChangedPaths {
+export const parsePorcelainZ = (output: string): ChangedPaths =>
+  groupChangedPaths(parsePorcelainZEntries(output))
+
+export function groupChangedPaths(entries: readonly PorcelainEntry[]): ChangedPaths {
   const changed: ChangedPaths = { tracked: [], untracked: [] }
-  for (const { index, worktree, path, originalPath } of parsePorcelainZEntries(output)) {
+  for (const { index, worktree, path, originalPath } of entries) {
     const code = index + worktree
     if (code === IGNORED_PORCELAIN_PREFIX) continue
     if (code === UNTRACKED_PORCELAIN_PREFIX) changed.untracked.push(path)

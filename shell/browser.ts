@@ -27,6 +27,9 @@ class Browser extends EventEmitter {
   private settings: Settings | null = null
   private chromium: Chromium | null = null
   private startTarget: Promise<PageTarget> | null = null
+  /** Windows that the application asked for, as far as the browser has answered. */
+  private readonly own = new Set<string>()
+  private readonly opening = new Set<Promise<string>>()
 
   /** Starts with a first window, which waits for whoever opens one. */
   start(settings: Settings): void {
@@ -57,11 +60,15 @@ class Browser extends EventEmitter {
 
   private firstPage(devtools: DevTools): Promise<PageTarget> {
     serveRequests(devtools)
+    let hasFirst = false
     const page = new Promise<PageTarget>((resolve) => {
       devtools.on('Target.attachedToTarget', ({ sessionId, targetInfo }, parent) => {
-        if (parent === undefined && targetInfo.type === 'page') {
-          resolve({ devtools, sessionId, targetId: targetInfo.targetId })
-        }
+        if (parent !== undefined || targetInfo.type !== 'page') return
+        const { targetId } = targetInfo
+        if (hasFirst) void this.closeStranger(devtools, targetId)
+        else this.own.add(targetId)
+        hasFirst = true
+        resolve({ devtools, sessionId, targetId })
       })
     })
     devtools.on('Target.detachedFromTarget', ({ targetId }) => this.emit('closed', targetId))
@@ -77,6 +84,13 @@ class Browser extends EventEmitter {
     return page
   }
 
+  /** A page has ways to open a window that nobody is asked about. */
+  private async closeStranger(devtools: DevTools, targetId: string): Promise<void> {
+    await Promise.allSettled(this.opening)
+    if (this.own.has(targetId)) return
+    await devtools.send('Target.closeTarget', { targetId }).catch(() => {})
+  }
+
   async openPage(): Promise<PageTarget> {
     if (!this.settings) throw new Error('Cannot create a window before the app is ready')
     if (!this.chromium) this.start(this.settings)
@@ -84,10 +98,15 @@ class Browser extends EventEmitter {
     this.startTarget = null
     if (start) return start
     const { devtools } = this.chromium!
-    const { targetId } = await devtools.send('Target.createTarget', {
-      url: 'about:blank',
-      newWindow: true,
-    })
+    const creation = devtools
+      .send('Target.createTarget', { url: 'about:blank', newWindow: true })
+      .then(({ targetId }) => {
+        this.own.add(targetId)
+        return targetId
+      })
+      .finally(() => this.opening.delete(creation))
+    this.opening.add(creation)
+    const targetId = await creation
     const { sessionId } = await devtools.send('Target.attachToTarget', { targetId, flatten: true })
     return { devtools, sessionId, targetId }
   }

@@ -64,9 +64,9 @@ export interface LogEntry {
 const PROBE_ID = '__startup_probe__'
 
 export function loadScript(): AgentScript | null {
-  const given = process.env.VELL_AGENT_SCRIPT
+  const given = process.env.VELL_AGENT_SCRIPT?.trim()
   if (!given) return null
-  return JSON.parse(given.trimStart().startsWith('{') ? given : readFileSync(given, 'utf8'))
+  return JSON.parse(given.startsWith('{') ? given : readFileSync(given, 'utf8').trim())
 }
 
 const logFile = () => process.env.VELL_AGENT_LOG

@@ -52,6 +52,8 @@ test('a session keeps its name, model and thinking level', async () => {
   await agent.command('set_thinking_level', { level: 'high' })
   const { sessionFile, sessionId } = await state()
   agent.child.kill('SIGKILL')
+  // Some editors leave such a mark.
+  writeFileSync(sessionFile, `\ufeff${readFileSync(sessionFile, 'utf8')}`)
 
   agent = talkTo(
     spawn(process.execPath, [await vellAgent(), '--mode', 'rpc', '--session', sessionFile], {

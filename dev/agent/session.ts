@@ -34,7 +34,7 @@ function newHeader(cwd: string, parentSession?: string | null): Header {
 function parseEntries(text: string): Entry[] {
   return text.split(/\r?\n/).flatMap((line) => {
     try {
-      const value = JSON.parse(line)
+      const value = JSON.parse(line.trim())
       return value && typeof value === 'object' && !Array.isArray(value) ? [value] : []
     } catch {
       return []

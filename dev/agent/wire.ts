@@ -39,7 +39,7 @@ export function readFrames(
 
 function parseFrame(line: string): Frame | null {
   try {
-    const value = JSON.parse(line)
+    const value = JSON.parse(line.trim())
     return typeof value?.type === 'string' ? value : null
   } catch {
     return null

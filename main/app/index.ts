@@ -11,6 +11,7 @@ import { appLog } from '../base/app-log'
 import { getGuiDataDir } from '../base/data-dir'
 import { receive } from '../base/handle'
 import { ensureGitOnPath } from '../git/find-git'
+import { forgetCallersRepository } from '../git/run-git'
 import { activityStatsStore } from '../sessions/activity/activity-stats'
 import { loadAppSettings, saveAppSettings } from '../settings/app-settings'
 import { applyLanguageSetting } from '../settings/language'
@@ -31,6 +32,7 @@ import { AppTray } from './tray'
 const AGENT_SEARCH_PATIENCE_MS = 1500
 
 disableCwdExecutableSearch(process.env, process.platform)
+forgetCallersRepository(process.env)
 // Without one, sessions would end up in the folders that agents work in.
 if (!process.env.HOME && !process.env.USERPROFILE) process.env.HOME = userInfo().homedir
 app.setName('Vell-Corvane')

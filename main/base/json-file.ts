@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import { parseJson } from '../../shared/values'
 import { appLog } from './app-log'
 import { setAsideSync, writeStoreFile } from './store-file'
 
@@ -25,7 +26,7 @@ export class JsonFile {
     isWhole: (value: T) => boolean = () => true,
   ): Promise<T | undefined> {
     try {
-      const value: unknown = JSON.parse(await readFile(this.path, 'utf8'))
+      const value = parseJson(await readFile(this.path, 'utf8'))
       this.isDamaged = !isRight(value) || !isWhole(value)
       if (isRight(value)) return value
     } catch (error) {

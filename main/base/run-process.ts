@@ -13,6 +13,8 @@ export interface RunOptions {
   /** Bytes kept of each stream; what comes after is read and dropped. Default 16 MiB. */
   maxOutputBytes?: number
   input?: string | Uint8Array
+  /** Of the output in the result; "latin1" keeps every byte. */
+  encoding?: BufferEncoding
   signal?: AbortSignal
   /** For work that must not be left half done: it goes on when the application quits. */
   outlivesApp?: boolean
@@ -50,7 +52,7 @@ function killGroup(child: ChildProcess): void {
   }
 }
 
-function collect(limit: number, onText?: (text: string) => void) {
+function collect(limit: number, encoding: BufferEncoding, onText?: (text: string) => void) {
   const chunks: Buffer[] = []
   const decoder = new TextDecoder()
   let size = 0
@@ -65,7 +67,7 @@ function collect(limit: number, onText?: (text: string) => void) {
       chunks.push(kept)
       size += kept.length
     },
-    text: () => Buffer.concat(chunks).toString('utf8'),
+    text: () => Buffer.concat(chunks).toString(encoding),
     isTruncated: () => truncated,
   }
 }
@@ -80,6 +82,7 @@ export function runProcess(
   options: RunOptions = {},
 ): Promise<RunResult> {
   const { timeoutMs, maxOutputBytes = 16 * 1024 * 1024, input, signal, onOutput } = options
+  const { encoding = 'utf8' } = options
   return new Promise((resolve, reject) => {
     const child = spawn(file, args, {
       cwd: options.cwd,
@@ -89,8 +92,16 @@ export function runProcess(
       detached: process.platform !== 'win32',
       stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
     })
-    const stdout = collect(maxOutputBytes, onOutput && ((text) => onOutput(text, 'stdout')))
-    const stderr = collect(maxOutputBytes, onOutput && ((text) => onOutput(text, 'stderr')))
+    const stdout = collect(
+      maxOutputBytes,
+      encoding,
+      onOutput && ((text) => onOutput(text, 'stdout')),
+    )
+    const stderr = collect(
+      maxOutputBytes,
+      encoding,
+      onOutput && ((text) => onOutput(text, 'stderr')),
+    )
     child.stdout?.on('data', stdout.add)
     child.stderr?.on('data', stderr.add)
 

@@ -267,6 +267,25 @@ test('reviewed changes are taken back, the staged ones stay', async () => {
   await expect(service.discardFileDiff([])).rejects.toThrow('no longer current')
 })
 
+test('changes are taken back in a folder whose name ends in a blank', async () => {
+  const dir = repo('blank ', { 'a.txt': 'a\n' })
+  write(dir, { 'a.txt': 'b\n' })
+  const service = new FileService(dir)
+  await service.discardFileDiff(await patchesOf(service))
+  expect(readFileSync(join(dir, 'a.txt'), 'utf8')).toBe('a\n')
+})
+
+test('new files whose names are no text are told apart', async () => {
+  const dir = repo('bytes', { a: '' })
+  for (const byte of [0xe8, 0xe9]) writeFileSync(Buffer.from([...Buffer.from(`${dir}/`), byte]), '')
+  expect([...(await new FileService(dir).getGitStatus()).keys()]).toEqual(['"\\350"', '"\\351"'])
+})
+
+test('a bare repository has nothing staged', async () => {
+  git(path(), 'clone', '--quiet', '--bare', repo('origin', { a: 'a' }), path('bare.git'))
+  expect(await new FileService(path('bare.git')).getStagedDiff()).toBe('')
+})
+
 test('a discard that can not be whole changes nothing', async () => {
   const dir = repo('all-or-none', { 'a.txt': 'a\n', 'link/x': 'x\n' })
   write(dir, {

@@ -1,7 +1,39 @@
-import { type ChangedPaths, parsePorcelainZ } from '../../shared/git-status'
-import { lookingGitEnv, runGit } from './run-git'
+import { isUtf8 } from 'node:buffer'
+import { quoteGitBytes } from '../../shared/git-paths'
+import {
+  type ChangedPaths,
+  groupChangedPaths,
+  type PorcelainEntry,
+  parsePorcelainZEntries,
+} from '../../shared/git-status'
+import { execGit, lookingGitEnv } from './run-git'
 
-export async function listChangedPaths(cwd: string): Promise<ChangedPaths> {
-  const args = ['status', '--porcelain=v1', '-z', '--untracked-files=all']
-  return parsePorcelainZ((await runGit(args, cwd, lookingGitEnv())).stdout)
+/** A name that is no UTF-8 is told as git prints it: two such names would else read alike. */
+function nameOf(bytes: string): string {
+  const name = Buffer.from(bytes, 'latin1')
+  return isUtf8(name) ? name.toString('utf8') : (quoteGitBytes(name) ?? bytes)
 }
+
+interface StatusLimits {
+  timeoutMs?: number
+  maxOutputBytes?: number
+}
+
+/** What differs from the last commit, in the whole repository, with every new file by itself. */
+export async function readStatusEntries(
+  cwd: string,
+  limits: StatusLimits = {},
+  ...more: string[]
+): Promise<PorcelainEntry[]> {
+  const args = ['status', '--porcelain=v1', '-z', '--untracked-files=all', ...more]
+  const options = { ...limits, env: lookingGitEnv(), encoding: 'latin1' as const }
+  const { stdout } = await execGit(args, cwd, options)
+  return parsePorcelainZEntries(stdout).map((entry) => ({
+    ...entry,
+    path: nameOf(entry.path),
+    originalPath: entry.originalPath && nameOf(entry.originalPath),
+  }))
+}
+
+export const listChangedPaths = async (cwd: string): Promise<ChangedPaths> =>
+  groupChangedPaths(await readStatusEntries(cwd))

@@ -5,7 +5,7 @@ import { t } from '../../shared/i18n'
 import { pathGroupKey } from '../../shared/paths'
 import { describeRepoSetDraftProblem, repoSetDraftProblem } from '../../shared/repo-sets'
 import type { RepoFolder, RepoSet, RepoSetDraft, RepoSetMember } from '../../shared/types/git'
-import { isRecord } from '../../shared/values'
+import { isRecord, parseJson } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { isString } from '../base/arguments'
 import { BackedUpFile, type Parsed } from '../base/backed-up-file'
@@ -83,7 +83,7 @@ function isRepoSet(value: unknown): value is RepoSet {
 
 function parseRepoSets(text: string): Parsed<RepoSet[]> | undefined {
   try {
-    const stored: unknown = JSON.parse(text)
+    const stored = parseJson(text)
     if (isRecord(stored) && Array.isArray(stored.sets)) {
       const content = stored.sets.filter(isRepoSet)
       return { content, isWhole: content.length === stored.sets.length }

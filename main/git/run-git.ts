@@ -11,6 +11,17 @@ export interface GitOutput {
   stderr: string
 }
 
+/** What a git hook or alias hands to the programs it starts. */
+const CALLERS_REPOSITORY = [
+  ...['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_COMMON_DIR', 'GIT_PREFIX'],
+  ...['GIT_OBJECT_DIRECTORY', 'GIT_ALTERNATE_OBJECT_DIRECTORIES', 'GIT_NAMESPACE'],
+]
+
+/** Else every workspace, agent and terminal would work in the repository that we were started in. */
+export function forgetCallersRepository(env: NodeJS.ProcessEnv): void {
+  for (const name of CALLERS_REPOSITORY) delete env[name]
+}
+
 function gitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
   return { ...base, ...GIT_LOCALE_ENV }
 }
@@ -94,8 +105,9 @@ export function runGit(
   return execGit(args, cwd, { env })
 }
 
+/** Without the line's end alone: the name of a folder may end in a blank. */
 export async function gitValue(args: readonly string[], cwd: string): Promise<string> {
-  return (await runGit(args, cwd)).stdout.trim()
+  return (await runGit(args, cwd)).stdout.replace(/\r?\n$/, '')
 }
 
 export function isMissingRepositoryError(error: unknown): boolean {

@@ -2,11 +2,11 @@ import { lstat, readFile, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitDiffArgs } from '../../shared/git-diff'
 import { quoteGitPath, workspaceRelativeGitPath } from '../../shared/git-paths'
-import { parsePorcelainZEntries } from '../../shared/git-status'
 import { type Translate, t, tEnglish } from '../../shared/i18n'
 import type { GitStatusEntry } from '../../shared/types/files'
 import { appLog } from '../base/app-log'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
+import { readStatusEntries } from './changed-paths'
 import { execGit, isGitUnavailableError, isMissingRepositoryError, lookingGitEnv } from './run-git'
 
 export const GIT_OUTPUT_MAX_BUFFER_BYTES = 64 * 1024 * 1024
@@ -14,6 +14,7 @@ export const GIT_TIMEOUT_MS = 10_000
 const SHORT_GIT_TIMEOUT_MS = 5_000
 /** Names from the page are names, not patterns. */
 const LITERAL_PATHSPECS = '--literal-pathspecs'
+const IS_CHECKOUT = ['rev-parse', '--is-inside-work-tree']
 const STATUS_UNCHANGED = ' '
 const STATUS_UNTRACKED = '?'
 const FILES_AT_ONCE = 16
@@ -77,10 +78,10 @@ async function orNothing<T>(
 /** By path inside the repository, of the whole repository. */
 export function readGitStatus(folder: string): Promise<Map<string, GitStatusEntry>> {
   return orNothing(folder, 'status', new Map(), async () => {
-    const args = ['status', '--porcelain=v1', '-z', '--untracked-files=all']
-    const output = await look(folder, GIT_TIMEOUT_MS, ...args)
+    const limits = { timeoutMs: GIT_TIMEOUT_MS, maxOutputBytes: GIT_OUTPUT_MAX_BUFFER_BYTES }
+    const entries = await readStatusEntries(folder, limits)
     return new Map(
-      parsePorcelainZEntries(output).map(({ index, worktree, path }) => [
+      entries.map(({ index, worktree, path }) => [
         path,
         { index, worktree, isStaged: index !== STATUS_UNCHANGED && index !== STATUS_UNTRACKED },
       ]),
@@ -160,8 +161,11 @@ export function readUnstagedDiff(folder: string, filePath?: string): Promise<str
 }
 
 export function readStagedDiff(folder: string, filePath?: string): Promise<string> {
-  return orNothing(folder, 'staged diff', '', () => {
+  return orNothing(folder, 'staged diff', '', async () => {
     const args = [...gitDiffArgs('--cached'), '--', filePath ?? '.']
-    return look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args)
+    const diff = await look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args)
+    // Without an index, as in a bare repository, all files would seem to have been deleted.
+    const isCheckout = diff && (await look(folder, SHORT_GIT_TIMEOUT_MS, ...IS_CHECKOUT))
+    return isCheckout.trim() === 'true' ? diff : ''
   })
 }

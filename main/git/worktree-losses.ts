@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { parsePorcelainZEntries } from '../../shared/git-status'
+import { readStatusEntries } from './changed-paths'
 import { gitValue, lookingGitEnv, runGit } from './run-git'
 
 /** What packages, builds and tools make again. Only where git ignores it does it count as such. */
@@ -31,9 +31,8 @@ function isRemade(worktree: string, path: string): boolean {
 
 async function filesOnlyHere(worktree: string): Promise<string[]> {
   // Said in full, since the user's settings may hide files from the status.
-  const hidden = ['--untracked-files=all', '--ignored=matching', '--ignore-submodules=none']
-  const status = await look(['status', '--porcelain=v1', '-z', ...hidden], worktree)
-  return parsePorcelainZEntries(status)
+  const hidden = ['--ignored=matching', '--ignore-submodules=none']
+  return (await readStatusEntries(worktree, {}, ...hidden))
     .filter(({ index, path }) => index !== '!' || !isRemade(worktree, path))
     .map(({ path }) => path)
 }

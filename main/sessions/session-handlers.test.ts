@@ -193,6 +193,18 @@ test('an open session answers for itself and can be deleted for good', async () 
   expect(await request('session:delete', file)).toMatchObject({ ok: true, method: 'trash' })
 })
 
+test('a link among the sessions leads neither a delete nor an agent out of there', async () => {
+  await workspace()
+  const outside = path('mine.jsonl')
+  writeFileSync(outside, `${JSON.stringify(header())}\n`)
+  mkdirSync(path('vell/sessions'), { recursive: true })
+  symlinkSync(path(), path('vell/sessions/out'))
+  const file = path('vell/sessions/out/mine.jsonl')
+  await expect(request('session:delete', file)).rejects.toThrow('must be inside')
+  await expect(request('session:switch', file)).rejects.toThrow('sessionPath must point to')
+  expect(existsSync(outside)).toBe(true)
+})
+
 test.each([
   ['/x/a.txt', 'sessionPath must point to a .jsonl session file'],
   ['/x/a.jsonl', 'sessionPath must be inside the Vell sessions directory'],

@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { realpathSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
 import type { AgentEngineKind, VellStartOptions } from '../../shared/types/agent'
 import { isPathWithin } from '../base/confinement'
 
@@ -26,8 +27,20 @@ export function engineForSessionPath(path: string): AgentEngineKind | undefined 
   return undefined
 }
 
+/** With links resolved, as far as there is something. */
+function realPlace(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    const parent = dirname(path)
+    return parent === path ? path : join(realPlace(parent), basename(path))
+  }
+}
+
+/** A root may be a link itself, but what lies in it must not lead out. */
 export const isWithinSessionRoots = (path: string): boolean =>
-  engineForSessionPath(path) !== undefined
+  engineForSessionPath(path) !== undefined &&
+  getSessionRoots().some((root) => isPathWithin(realPlace(resolve(path)), realPlace(root)))
 
 /** The agent that wrote the session which these start options reopen or fork. */
 export function engineForBoundSession(

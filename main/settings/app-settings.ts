@@ -3,7 +3,7 @@ import { availableLanguages } from '../../shared/i18n'
 import { DEFAULT_SETTINGS, normalizeStoredSettings } from '../../shared/settings'
 import { shortcutProblem } from '../../shared/shortcuts'
 import type { AppSettings } from '../../shared/types/settings'
-import { isRecord } from '../../shared/values'
+import { isRecord, parseJson } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { check } from '../base/arguments'
 import { getGuiDataPath } from '../base/data-dir'
@@ -24,7 +24,7 @@ async function readStored(path = getSettingsPath()): Promise<Record<string, unkn
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
     throw error
   }
-  const stored: unknown = JSON.parse(text)
+  const stored = parseJson(text)
   if (!isRecord(stored)) throw new Error(`${SETTINGS_FILE_NAME} holds no settings`)
   return stored
 }

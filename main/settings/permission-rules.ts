@@ -8,7 +8,7 @@ import {
   WORKSPACE_RULES_DIR_NAME,
 } from '../../shared/permission-rules'
 import type { PermissionRule, WorkspaceRulesStatus } from '../../shared/types/permissions'
-import { messageOf } from '../../shared/values'
+import { messageOf, parseJson } from '../../shared/values'
 import { resolveInsideWorkspace } from '../base/confinement'
 import { getGuiDataPath } from '../base/data-dir'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
@@ -25,7 +25,7 @@ export const workspaceRulesPath = (folder: string): string =>
 const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT'
 
 const parseRules = (text: string): PermissionRule[] =>
-  validatePermissionRulesFile(JSON.parse(text)).rules
+  validatePermissionRulesFile(parseJson(text)).rules
 
 /** The content of a rules file; fails when the rules are none. */
 export function formatRules(rules: unknown): string {

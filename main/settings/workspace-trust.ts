@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { parseJson } from '../../shared/values'
 import { getGuiDataPath } from '../base/data-dir'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
 
@@ -40,7 +41,7 @@ export class WorkspaceTrustStore {
     if (this.loaded) return
     this.loaded = true
     try {
-      const entries: unknown = JSON.parse(readFileSync(this.path, 'utf8'))
+      const entries = parseJson(readFileSync(this.path, 'utf8'))
       if (!Array.isArray(entries)) throw new TypeError('not a list')
       for (const entry of entries) {
         if (typeof entry === 'string' && entry) this.trusted.add(resolve(entry))

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import type { Workspace } from '../../shared/types/workspace'
-import { isRecord } from '../../shared/values'
+import { isRecord, parseJson } from '../../shared/values'
 import { isString } from '../base/arguments'
 import { BackedUpFile, type Parsed } from '../base/backed-up-file'
 
@@ -22,7 +22,7 @@ function isWorkspace(record: unknown): record is Workspace {
 function parseWorkspaceState(text: string): Parsed<WorkspaceState> | undefined {
   let value: unknown
   try {
-    value = JSON.parse(text)
+    value = parseJson(text)
   } catch {
     return undefined
   }

@@ -8,12 +8,10 @@ const open = (url: string | URL | undefined, frameName = '', features = '') =>
     features,
   })
 
+const isHere = (target: string) => ['', '_self', '_top', '_parent'].includes(target.toLowerCase())
+
 const opensWindow = (event: MouseEvent, link: HTMLAnchorElement) =>
-  event.button === 1 ||
-  event.ctrlKey ||
-  event.metaKey ||
-  event.shiftKey ||
-  !['', '_self', '_top', '_parent'].includes(link.target)
+  event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || !isHere(link.target)
 
 function takeLink(event: MouseEvent): void {
   if (event.defaultPrevented || event.button > 1) return
@@ -27,17 +25,42 @@ function takeLink(event: MouseEvent): void {
   open(link.href, link.target)
 }
 
+/** A form opens a window too, when it or its button says so. */
+function takeForm(event: SubmitEvent): void {
+  const { defaultPrevented, submitter } = event
+  const form = event.target as HTMLFormElement
+  const target = submitter?.getAttribute('formtarget') ?? form.target
+  if (defaultPrevented || form.method === 'dialog' || isHere(target)) return
+  event.preventDefault()
+  open(submitter?.getAttribute('formaction') ?? form.action, target)
+}
+
+/** What the browser loads without a request can't be asked about, and nothing of ours lies there. */
+function stay(event: NavigateEvent): void {
+  const { destination, downloadRequest, hashChange } = event
+  const asksNobody = /^(?:about|blob|data):/i.test(destination.url)
+  if (asksNobody && !hashChange && downloadRequest === null) event.preventDefault()
+}
+
 /** New windows are the application's to decide on, so none opens by itself. */
 export function watchNewWindows(): void {
   window.open = (url, name, features) => {
     open(url, name, features)
     return null
   }
-  for (const type of ['click', 'auxclick'] as const) {
+  navigation.addEventListener('navigate', stay)
+  // Last of all, so that the page's own listeners come first.
+  const takeLast = <Type extends 'click' | 'auxclick' | 'submit'>(
+    type: Type,
+    take: (event: WindowEventMap[Type]) => void,
+  ) => {
     const comeLast = () => {
-      removeEventListener(type, takeLink)
-      addEventListener(type, takeLink)
+      removeEventListener(type, take)
+      addEventListener(type, take)
     }
     addEventListener(type, comeLast, true)
   }
+  takeLast('click', takeLink)
+  takeLast('auxclick', takeLink)
+  takeLast('submit', takeForm)
 }

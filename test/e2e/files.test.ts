@@ -26,7 +26,12 @@ test('files open from a message and the palette, are edited and saved, and no ed
     home,
     folder,
     settings: { openToHomeOnLaunch: false },
-    env: scriptEnv({ on: { prompt: [{ run: [{ say: 'See `two/main.ts` and `guide.md`.' }] }] } }),
+    // As when it is started by a hook or an alias of git, in another repository.
+    env: {
+      GIT_DIR: home,
+      GIT_WORK_TREE: home,
+      ...scriptEnv({ on: { prompt: [{ run: [{ say: 'See `two/main.ts` and `guide.md`.' }] }] } }),
+    },
   })
   const { page } = app
   const { keyboard } = page

@@ -171,14 +171,31 @@ test('links to the web open in the system browser, never here', async () => {
       '<a id="out" target="_blank" href="https://example.com/a?b=1&c=$(id)">out</a>' +
         '<a id="away" href="https://example.com/away">away</a>',
     )
+    // Nor does the page leave for a place that no request leads to, or a form open a window.
+    const blob = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))
+    for (const href of ['about:blank', blob]) {
+      location.href = href
+      Object.assign(document.createElement('a'), { href }).click()
+    }
+    const form = Object.assign(document.createElement('form'), { target: '_blank', action: blob })
+    document.body.append(form)
+    form.requestSubmit()
+    const button = document.createElement('button')
+    button.id = 'submits'
+    // Of this one nobody hears.
+    button.addEventListener('click', () => form.submit())
+    document.body.append(button)
     document.getElementById('away')!.click()
     document.getElementById('out')!.click()
   })
   await eventually(() =>
     expect(readFileSync(opened, 'utf8')).toBe('https://example.com/a?b=1&c=$(id)\n'),
   )
+  const stranger = page.context().waitForEvent('page')
+  await page.locator('#submits').press('Enter')
+  await stranger
+  await eventually(() => expect(page.context().pages()).toHaveLength(1))
   expect(page.url()).toBe(address)
-  expect(page.context().pages()).toHaveLength(1)
 })
 
 test('what the page stores is there at the next start', async () => {

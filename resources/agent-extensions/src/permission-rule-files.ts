@@ -6,6 +6,7 @@ import {
   WORKSPACE_RULES_DIR_NAME,
 } from '../../../shared/permission-rules'
 import type { PermissionRule } from '../../../shared/types/permissions'
+import { parseJson } from '../../../shared/values'
 
 export function ruleFiles(cwd: string): { global: string | undefined; workspace: string } {
   return {
@@ -18,7 +19,7 @@ export function ruleFiles(cwd: string): { global: string | undefined; workspace:
 function readRules(path: string | undefined): PermissionRule[] {
   if (!path) return []
   try {
-    return validatePermissionRulesFile(JSON.parse(readFileSync(path, 'utf8'))).rules
+    return validatePermissionRulesFile(parseJson(readFileSync(path, 'utf8'))).rules
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
     throw new Error(`${path}: ${error instanceof Error ? error.message : error}`)

@@ -43,15 +43,15 @@ const NO_TAGS: string[] = []
 
 export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
   const setTags = async (sessionId: string, tags: string[]) => {
-    set(({ sessionTags }) => ({ sessionTags: { ...sessionTags, [sessionId]: tags } }))
+    set(({ sessionTags }) => ({ sessionTags: bySession({ ...sessionTags, [sessionId]: tags }) }))
     set({ allUsedTags: await window.vellDesktop.tags.getAllUsed() })
   }
 
   return {
-    sessionTags: {},
-    autoTags: {},
+    sessionTags: bySession({}),
+    autoTags: bySession({}),
     allUsedTags: [],
-    archivedSessions: {},
+    archivedSessions: bySession({}),
     showArchived: false,
     loadTags: async () => {
       const { tags } = window.vellDesktop
@@ -61,7 +61,7 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
           tags.getAllUsed(),
           tags.autoGetAll(),
         ])
-        set({ sessionTags, allUsedTags, autoTags })
+        set({ sessionTags: bySession(sessionTags), allUsedTags, autoTags: bySession(autoTags) })
       } catch {
         // The tags known before stay shown.
       }
@@ -85,7 +85,7 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
     },
     ensureAutoTags: async (sessions) => {
       try {
-        set({ autoTags: await window.vellDesktop.tags.autoEnsure(sessions) })
+        set({ autoTags: bySession(await window.vellDesktop.tags.autoEnsure(sessions)) })
       } catch {
         // Sessions without an automatic tag are tried again with the next list.
       }
@@ -101,21 +101,21 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
     getTagsForSession: (sessionId) => get().sessionTags[sessionId] ?? NO_TAGS,
     loadArchivedSessions: async () => {
       try {
-        set({ archivedSessions: await window.vellDesktop.session.listArchived() })
+        set({ archivedSessions: bySession(await window.vellDesktop.session.listArchived()) })
       } catch {
         // The marks known before stay.
       }
     },
     archiveSession: async (sessionId) => {
       try {
-        set({ archivedSessions: await window.vellDesktop.session.archive(sessionId) })
+        set({ archivedSessions: bySession(await window.vellDesktop.session.archive(sessionId)) })
       } catch (error) {
         addNotice(get, t('store.messages.archiveError', { detail: messageOf(error) }))
       }
     },
     unarchiveSession: async (sessionId) => {
       try {
-        set({ archivedSessions: await window.vellDesktop.session.unarchive(sessionId) })
+        set({ archivedSessions: bySession(await window.vellDesktop.session.unarchive(sessionId)) })
       } catch (error) {
         addNotice(get, t('store.messages.unarchiveError', { detail: messageOf(error) }))
       }
@@ -151,5 +151,9 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
 function without<Value>(record: Record<string, Value>, key: string): Record<string, Value> {
   if (!(key in record)) return record
   const { [key]: _dropped, ...rest } = record
-  return rest
+  return bySession(rest)
 }
+
+/** A file may be named "constructor": its session must find nothing that isn't its own. */
+const bySession = <Value>(record: Record<string, Value>): Record<string, Value> =>
+  Object.assign(Object.create(null), record)

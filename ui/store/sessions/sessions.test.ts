@@ -18,6 +18,14 @@ const text = (delta: string, offset: number) => ({
   assistantMessageEvent: { type: 'text_delta', delta, offset },
 })
 
+test('a session of any name has its own tags and marks only', async () => {
+  const { get } = await openStore({ 'tag:get-all': () => ({ a: ['x'] }) })
+  const { archivedSessions } = get()
+  await get().loadTags()
+  expect(get().getTagsForSession('constructor')).toEqual([])
+  expect('constructor' in get().autoTags || 'constructor' in archivedSessions).toBe(false)
+})
+
 describe('switching sessions', () => {
   test('a burst of clicks reaches main once, with the last of them', async () => {
     const { get, bridge, contents } = await openStore()

@@ -104,3 +104,71 @@ test('files open from a message and the palette, are edited and saved, and no ed
     expect(await image.evaluate((shown) => (shown as HTMLImageElement).naturalWidth)).toBe(20),
   )
 })
+
+test('a project inside a repository shows its own changes, whoever makes them, and finds its texts', async () => {
+  const { home, folder: repository } = createProject({
+    'services/api/src/a.txt': 'one\n',
+    'services/api/src/deep/found.txt': 'nothing\nthe needle\n',
+    'src/a.txt': 'outside\n',
+  })
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: repository })
+  git('init', '-q')
+  git('add', '.')
+  git('-c', 'user.name=A', '-c', 'user.email=a@example.com', 'commit', '-qm', 'Start')
+  writeFileSync(join(repository, 'src/a.txt'), 'changed outside\n')
+  const app = await openApp({
+    home,
+    folder: join(repository, 'services/api'),
+    settings: { openToHomeOnLaunch: false, permissionMode: 'trusted' },
+    env: { SHELL: '/bin/bash' },
+  })
+  const { page } = app
+  const { keyboard } = page
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const tree = page.getByRole('tree')
+  const review = page.getByRole('complementary', { name: 'Review', exact: true })
+  const file = (name: string) => tree.getByRole('treeitem', { name })
+
+  await page.getByText('Vell running').waitFor()
+  await press('File tree')
+  await press('Review panel')
+  await file('a.txt').waitFor()
+  await review.getByText('No working tree changes.').waitFor()
+
+  await converse(page, 'edit src/a.txt: one => two')
+  await file('a.txt M').waitFor()
+  await review.getByRole('button', { name: 'MOD src/a.txt' }).waitFor()
+  await keyboard.press('Control+Backquote')
+  await page.locator('.xterm.focus').waitFor()
+  await keyboard.type('echo new > src/b.txt\n')
+  await file('b.txt U').waitFor()
+  await review.getByRole('button', { name: 'NEW src/b.txt' }).waitFor()
+  expect(await review.getByRole('button', { name: /^(MOD|NEW)/ }).count()).toBe(2)
+
+  // By keys alone, and the right one of two files of the same name.
+  await tree.focus()
+  for (const key of ['Home', 'ArrowRight', 'ArrowDown', 'Enter']) await keyboard.press(key)
+  const editor = page.getByRole('textbox', { name: 'src/a.txt', exact: true })
+  await editor.getByText('two').waitFor()
+  await editor.click()
+  await keyboard.type('draft ')
+
+  await keyboard.press('Control+Shift+F')
+  const search = page.getByRole('dialog', { name: 'Search workspace' })
+  await search.getByRole('button', { name: 'FILES', exact: true }).click()
+  await search.getByRole('textbox').fill('needle')
+  await search.getByRole('button', { name: 'Line 2: the needle' }).click()
+  await page.getByText('Discard unsaved changes to a.txt?').waitFor()
+  await keyboard.press('Escape')
+  await page.getByText('Discard unsaved changes to a.txt?').waitFor({ state: 'hidden' })
+  await search.getByText('1 results').waitFor()
+  await editor.getByText('draft ').waitFor()
+
+  await search.getByRole('button', { name: 'Line 2: the needle' }).click()
+  await press('Discard changes')
+  await search.waitFor({ state: 'hidden' })
+  await page.getByRole('textbox', { name: 'src/deep/found.txt' }).getByText('needle').waitFor()
+
+  await review.getByRole('button', { name: 'MOD src/a.txt' }).click()
+  await page.getByRole('region', { name: 'Diff' }).getByText('src/a.txt').first().waitFor()
+}, 120_000)

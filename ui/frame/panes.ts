@@ -36,5 +36,6 @@ export const CHAT_PANES: { [Name in Pane]?: ComponentType<ChatPanes[Name]> } = {
   projectPicker: lazily(
     async () => (await import('../composer/project-picker/project-picker')).ChatProjectPicker,
   ),
+  review: lazily(async () => (await import('../review/review-rail')).ReviewRail),
   terminal: lazily(async () => (await import('../terminal/terminal-panel')).TerminalPanel),
 }

@@ -39,7 +39,10 @@ function SearchPanel({
 
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || isImeComposing(event)) return
+      const { key, shiftKey, ctrlKey, metaKey } = event
+      // The keys that open it close it again.
+      const isOpener = key.toLowerCase() === 'f' && shiftKey && (ctrlKey || metaKey)
+      if (isImeComposing(event) || (key !== 'Escape' && !isOpener)) return
       // A question over the search is answered first.
       if (topLayer() !== panel.current) return
       event.preventDefault()

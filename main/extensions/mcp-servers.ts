@@ -29,14 +29,18 @@ async function readConfig(path: string): Promise<Record<string, unknown>> {
   }
 }
 
+/** Whatever a repository's file holds in place of a text: not every object turns into one. */
+const asText = (value: unknown): string =>
+  typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')
+
 /** Without the environment: it may hold keys, and nobody here needs them. */
 function toRows(servers: unknown, source: Source): McpServerInfo[] {
   return Object.entries(isRecord(servers) ? servers : {}).flatMap(([name, server]) =>
     isRecord(server)
       ? {
           name,
-          command: String(server.command ?? ''),
-          args: Array.isArray(server.args) ? server.args.map(String) : [],
+          command: asText(server.command),
+          args: Array.isArray(server.args) ? server.args.map(asText) : [],
           source,
           status: 'configured',
         }

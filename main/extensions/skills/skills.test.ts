@@ -129,7 +129,7 @@ test('servers come from all files, the project’s in place of the home’s, wit
   put('.qor/agent/mcp.json', '{ damaged')
   put('project/.qor/mcp.json', JSON.stringify({ mcp: { servers: { web: { command: 'web' } } } }))
   put('project/.vell/settings.json', config({ db: server('project') }))
-  put('.cursor/mcp.json', config({ db: server('tool'), more: {} }))
+  put('.cursor/mcp.json', config({ db: server('tool'), more: { command: { toString: 1 } } }))
   put('.codeium/mcp.json', JSON.stringify({ mcp: { servers: { hidden: {} } } }))
   const row = (name: string, command: string, source: string, args: string[] = []) => ({
     name,
@@ -141,6 +141,6 @@ test('servers come from all files, the project’s in place of the home’s, wit
   expect(await listMcpServers('vell', cwd)).toEqual([
     row('db', 'project', 'project', ['x', '1']),
     row('web', 'web', 'project'),
-    row('more', '', 'global'),
+    row('more', '{"toString":1}', 'global'),
   ])
 })

@@ -4,7 +4,7 @@ import { messageOf } from '../../shared/values'
 import type { AgentArguments } from './arguments'
 import { Dialogs } from './dialogs'
 import type { AssistantMessage, ImageBlock, Message, UserMessage } from './messages'
-import { findModel, MODELS, type Model, THINKING_LEVELS } from './models'
+import { availableModels, findModel, type Model, THINKING_LEVELS } from './models'
 import { Run, Steered } from './run'
 import { Session } from './session'
 import { type Engine, newestSession, projectSessionFolder } from './session-folder'
@@ -49,9 +49,9 @@ export class Agent {
     this.session = this.openSession()
     const modelEntry = this.session.entries.findLast((entry) => entry.type === 'model_change')
     this.model =
-      findModel(args.provider, args.model) ??
-      findModel(modelEntry?.provider as string, modelEntry?.modelId as string) ??
-      (MODELS[0] as Model)
+      findModel(engine, args.provider, args.model) ??
+      findModel(engine, modelEntry?.provider as string, modelEntry?.modelId as string) ??
+      (availableModels(engine)[0] as Model)
     const levelEntry = this.session.entries.findLast((e) => e.type === 'thinking_level_change')
     const level = args.thinking ?? levelEntry?.thinkingLevel
     this.thinkingLevel = THINKING_LEVELS.find((known) => known === level) ?? 'medium'

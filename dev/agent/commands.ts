@@ -5,7 +5,7 @@ import type { Agent, Prompt } from './agent'
 import { compact } from './compaction'
 import { sessionHtml } from './export-html'
 import type { ImageBlock, Message } from './messages'
-import { after, findModel, MODELS, THINKING_LEVELS } from './models'
+import { after, availableModels, findModel, THINKING_LEVELS } from './models'
 import { runShell } from './shell'
 import { runSlashCommand, slashCommands } from './slash-commands'
 import { sessionStats } from './stats'
@@ -105,7 +105,11 @@ function exportHtml(agent: Agent, frame: Frame) {
 }
 
 function setModel(agent: Agent, frame: Frame) {
-  const model = findModel(requireText(frame, 'provider'), requireText(frame, 'modelId'))
+  const model = findModel(
+    agent.engine,
+    requireText(frame, 'provider'),
+    requireText(frame, 'modelId'),
+  )
   if (!model) throw new Error(`Model not found: ${frame.provider}/${frame.modelId}`)
   agent.setModel(model)
   return model
@@ -132,10 +136,10 @@ const COMMANDS: Record<string, Command> = {
   compact: (agent, frame) => compact(agent, frame.customInstructions),
   set_model: setModel,
   cycle_model: (agent) => {
-    agent.setModel(after(MODELS, agent.model))
+    agent.setModel(after(availableModels(agent.engine), agent.model))
     return { model: agent.model, thinkingLevel: agent.thinkingLevel }
   },
-  get_available_models: () => ({ models: MODELS }),
+  get_available_models: ({ engine }) => ({ models: availableModels(engine) }),
   set_thinking_level: setLevel,
   cycle_thinking_level: (agent) => {
     agent.setThinkingLevel(after(THINKING_LEVELS, agent.thinkingLevel))

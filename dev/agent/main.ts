@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { Agent } from './agent'
 import { readArguments } from './arguments'
 import { messageText } from './messages'
-import { MODELS } from './models'
+import { availableModels } from './models'
 import { reply } from './reply'
 import { loadScript, log, ScriptedAgent } from './script'
 import type { Engine } from './session-folder'
@@ -74,7 +74,10 @@ async function answerOnce(): Promise<void> {
 }
 
 function listModels(): string {
-  const rows = [['provider', 'model'], ...MODELS.map(({ provider, id }) => [provider, id])]
+  const rows = [
+    ['provider', 'model'],
+    ...availableModels(engine).map(({ provider, id }) => [provider, id]),
+  ]
   return rows.map((cells) => cells.join('  ')).join('\n')
 }
 

@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { create } from 'tar'
 import { agentLocales } from '../../locales/agent-locales'
 import { bundleAgent, bundleForNode, replaceFile } from './build'
-import { MODELS } from './models'
+import { BUILTIN_MODELS } from './models'
 
 const SOURCES = fileURLToPath(new URL('../../resources/agent-extensions/src/', import.meta.url))
 const EXTENSIONS = ['permissions', 'next-steps', 'ask-user', 'team', 'repo-set'].map(
@@ -33,7 +33,10 @@ async function packExtensions(folder: string): Promise<void> {
 
 /** The module in which the application looks up the models that an agent knows by itself. */
 function providerModule(): string {
-  const models = MODELS.map(({ pace: _, ...model }) => ({ ...model, input: ['text', 'image'] }))
+  const models = BUILTIN_MODELS.map(({ pace: _, ...model }) => ({
+    ...model,
+    input: ['text', 'image'],
+  }))
   return `const models = ${JSON.stringify(models, null, 2)}
 export const getBuiltinProviders = () => [...new Set(models.map((model) => model.provider))]
 export const getBuiltinModels = (provider) => models.filter((model) => model.provider === provider)

@@ -223,6 +223,6 @@ test('next steps are offered by a call that the chat knows', async () => {
 test('the release names its models where the application looks for them', async () => {
   const module = pathToFileURL(join(cli, '../../../vell-ai/dist/providers/all.js')).href
   const providers = await import(/* @vite-ignore */ module)
-  expect(providers.getBuiltinProviders()).toEqual(['practice'])
+  expect(providers.getBuiltinProviders()).toEqual(['practice', 'practice-cloud'])
   expect(providers.getBuiltinModels('practice')).toHaveLength(3)
 })

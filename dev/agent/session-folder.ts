@@ -4,7 +4,7 @@ import { isAbsolute, join, relative, resolve } from 'node:path'
 
 export type Engine = 'vell' | 'qor'
 
-function agentHome(engine: Engine): string {
+export function agentHome(engine: Engine): string {
   const own = process.env[engine === 'qor' ? 'QOR_CODING_AGENT_DIR' : 'VELL_CODING_AGENT_DIR']
   if (own) return own
   const home = process.env.HOME ?? process.env.USERPROFILE ?? ''

@@ -6,7 +6,7 @@ import { runVellCli } from './one-shot'
 const AGENT_INFO_PROBE_TIMEOUT_MS = 10_000
 const AGENT_INFO_CACHE_TTL_MS = 60_000
 
-const extractVersionLine = (output: string): string | null =>
+export const extractVersionLine = (output: string): string | null =>
   output.trim().split('\n')[0]!.trim() || null
 
 function buildAgentInstallInfo(

@@ -21,6 +21,7 @@ import { followPermissionMode } from '../workspaces/permission-mode'
 import { restartAgents } from '../workspaces/restart-agents'
 import { registerWorkspaceHandlers } from '../workspaces/workspace-handlers'
 import { applyRunOnStartup } from './autostart'
+import { registerDiagnosticsHandlers } from './diagnostics'
 import type { Services } from './services'
 import { registerSystemHandlers, registerUpdateHandlers } from './system-handlers'
 import type { AppTray } from './tray'
@@ -72,6 +73,7 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
   registerTerminalHandlers,
   registerSystemHandlers,
   registerUpdateHandlers,
+  registerDiagnosticsHandlers,
   registerAskUserHandlers,
 ]
 

@@ -10,6 +10,7 @@ import { parseCatalogDump } from './catalog-dump'
 import { parseModelListOutput } from './configured-models'
 import { registerModelsConfigHandlers } from './models'
 import { parseModelsFile, readModelsConfigFile } from './models-file'
+import { classifyProviderKey } from './provider-keys'
 
 const home = mkdtempSync(join(tmpdir(), 'models-'))
 const script = join(home, 'lib', 'agent', 'dist', 'cli.js')
@@ -100,10 +101,13 @@ test("the agent's own catalogue tells which providers are ready", async () => {
   })
 })
 
-test('the models file is the one that is there', async () => {
+test('the models file is the one that is there, as it was when the editing began', async () => {
+  const nothing = { providers: {} }
   const config = { providers: { local: { apiKey: 'secret' } } }
-  expect(await request('models:write', config, 'other' as 'qor')).toMatchObject({ success: false })
-  expect(await request('models:write', { providers: [] } as never, 'qor')).toEqual({
+  expect(await request('models:write', config, 'other' as 'qor', nothing)).toMatchObject({
+    success: false,
+  })
+  expect(await request('models:write', { providers: [] } as never, 'qor', nothing)).toEqual({
     success: false,
     error: 'Invalid models config',
   })
@@ -116,15 +120,31 @@ test('the models file is the one that is there', async () => {
   expect(await readModelsConfigFile('qor')).toMatchObject({
     failure: { kind: 'invalid-syntax', format: 'json' },
   })
-  expect(await request('models:write', config, 'qor')).toEqual({ success: true })
+  expect(await request('models:write', config, 'qor', nothing)).toMatchObject({ isOutdated: true })
+  expect(readFileSync(json, 'utf8')).toBe('')
+  writeFileSync(json, JSON.stringify(nothing))
+  expect(await request('models:write', config, 'qor', nothing)).toEqual({ success: true })
   expect(readFileSync(json, 'utf8')).toBe(`${JSON.stringify(config, null, 2)}\n`)
+  expect(await request('models:write', nothing, 'qor', nothing)).toMatchObject({ isOutdated: true })
 
   const yaml = put('.qor/agent/models.yaml', 'providers: []')
   expect(await readModelsConfigFile('qor')).toMatchObject({
     failure: { kind: 'missing-providers' },
     raw: 'providers: []',
   })
-  expect(await request('models:write', config, 'qor')).toEqual({ success: true })
+  writeFileSync(yaml, 'providers:')
+  expect(await request('models:write', config, 'qor', nothing)).toEqual({ success: true })
   expect(parseModelsFile(readFileSync(yaml, 'utf8'), 'yaml')).toEqual(config)
-  expect(parseModelsFile('', 'yaml')).toEqual({ providers: {} })
+})
+
+test.each([
+  ['$OPENAI_KEY', { keyState: 'env-set', envVar: 'OPENAI_KEY' }],
+  ['$EMPTY', { keyState: 'env-missing', envVar: 'EMPTY' }],
+  ['$2b$10$secret', { keyState: 'literal' }],
+  [' $OPENAI_KEY', { keyState: 'literal' }],
+  ['!get-key openai', { keyState: 'shell' }],
+  ['  ', { keyState: 'none' }],
+  [7, { keyState: 'none' }],
+])('the key %j is told as %j', (apiKey, state) => {
+  expect(classifyProviderKey(apiKey, { OPENAI_KEY: 'x', EMPTY: '' })).toEqual(state)
 })

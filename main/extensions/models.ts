@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from 'node:util'
+import { t } from '../../shared/i18n'
 import { messageOf } from '../../shared/values'
 import type { VellRpcManager } from '../agent/process-manager'
 import { check, isString } from '../base/arguments'
@@ -44,12 +46,17 @@ export function registerModelsConfigHandlers({
     const cwd = workspaceManager.getActiveWorkspace()?.path ?? process.cwd()
     return readBuiltinModelsReport(await activeEngineKind(workspaceManager), cwd, force === true)
   })
-  handle('models:write', async (config, engine) => {
+  handle('models:write', async (config, engine, basis) => {
     if (!isModelsConfig(config)) return { success: false, error: 'Invalid models config' }
     if (engine !== 'vell' && engine !== 'qor') {
       return { success: false, error: 'Invalid models engine' }
     }
     try {
+      const read = await readModelsConfigFile(engine)
+      if (read.error !== undefined || !isDeepStrictEqual(read.config, basis)) {
+        const error = t('models.writeFailure.changedOnDisk', { file: read.location.name })
+        return { success: false, error, isOutdated: true }
+      }
       await writeModelsConfigFile(config, engine)
     } catch (error) {
       return { success: false, error: messageOf(error) }

@@ -261,7 +261,12 @@ export interface BridgeRequests {
   'package:catalog-fetch': (query?: string) => CatalogPackage[]
 
   'models:read': () => ModelsReadResult
-  'models:write': (config: ModelsConfig, engine: 'vell' | 'qor') => ModelsWriteResult
+  /** Refused when the file no longer holds what the edited one was read from. */
+  'models:write': (
+    config: ModelsConfig,
+    engine: 'vell' | 'qor',
+    basis: ModelsConfig,
+  ) => ModelsWriteResult
   'models:builtin-read': (force?: boolean) => BuiltinModelsReport
 
   'council:detect': () => CouncilDetection

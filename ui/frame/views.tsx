@@ -10,5 +10,8 @@ export const VIEWS: Partial<Record<View, ComponentType>> = {
   timeline: lazily(async () => (await import('../timeline/timeline')).Timeline),
   diff: lazily(async () => (await import('../diff/diff-viewer')).DiffViewer),
   settings: lazily(async () => (await import('../settings/settings-panel')).SettingsPanel),
+  diagnostics: lazily(
+    async () => (await import('../diagnostics/diagnostics-panel')).DiagnosticsPanel,
+  ),
   notes: lazily(async () => (await import('../notes/notes-panel')).NotesPanel),
 }

@@ -3,6 +3,8 @@ import type { TextKey } from '../../shared/i18n'
 import { AgentInstallation } from './agent/agent-installation'
 import { Appearance } from './appearance/appearance'
 import { Behavior } from './behavior'
+import { BuiltinModelsSection } from './models/builtin-models-section'
+import { CustomModelsEditor } from './models/custom-models-editor'
 import { ShortcutSettings } from './shortcuts/shortcut-settings'
 import { VerdaneSettings } from './verdane/verdane-settings'
 
@@ -13,4 +15,6 @@ export const SETTINGS_SECTIONS: { title: TextKey; Content: ComponentType }[] = [
   { title: 'settings.sections.behavior', Content: Behavior },
   { title: 'settings.shortcuts.heading', Content: ShortcutSettings },
   { title: 'settings.sections.verdane', Content: VerdaneSettings },
+  { title: 'settings.sections.builtinModels', Content: BuiltinModelsSection },
+  { title: 'settings.sections.customModels', Content: CustomModelsEditor },
 ]

@@ -95,11 +95,7 @@ test('what follows from a change of state', async () => {
   expect(get().modelPickerOpen).toBe(false)
 
   const reads = bridge.callsTo('models:read').length
-  get().setCustomModelsEdited(true)
   set({ activeSessionRuntimeId: 'x' })
-  expect(bridge.callsTo('models:read')).toHaveLength(reads)
-  get().setCustomModelsEdited(false)
-  set({ activeSessionRuntimeId: 'y' })
   await eventually(() => expect(bridge.callsTo('models:read')).toHaveLength(reads + 1))
 })
 

@@ -25,9 +25,7 @@ export function watchStore(
       // Whoever made this change may go on to load the history, which comes first.
       queueMicrotask(() => startWithQueued(store.setState, store.getState))
     }
-    if (modelsSourceChanged(state, previous) && !state.customModelsEdited) {
-      void state.loadCustomModels()
-    }
+    if (modelsSourceChanged(state, previous)) void state.loadCustomModels()
     // Neither outlives the chat's being shown.
     if (state.currentView !== 'chat' && (state.composerFocusRequested || state.modelPickerOpen)) {
       store.setState({ composerFocusRequested: false, modelPickerOpen: false })

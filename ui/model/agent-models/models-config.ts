@@ -1,6 +1,7 @@
 import type { ModelConfig, ModelsConfig, ProviderConfig } from '../../../shared/types/extensions'
 import { isRecord } from '../../../shared/values'
 import { t } from '../../i18n'
+import { generateId } from '../../ids'
 
 const NUMERIC_MODEL_FIELDS = ['contextWindow', 'maxTokens'] as const
 const OLLAMA_CLOUD_ORIGIN = 'https://ollama.com'
@@ -33,21 +34,62 @@ export function validateModelsConfig({ providers }: ModelsConfig): string[] {
   })
 }
 
-/** The edited providers with everything that the editor doesn't show of the file as it was read. */
-export function mergeModelsConfig(stored: ModelsConfig, edited: ModelsConfig): ModelsConfig {
-  const providers = Object.entries(edited.providers).map(([key, provider]) => {
-    const known = Object.hasOwn(stored.providers, key) ? stored.providers[key] : undefined
-    const models = (provider.models ?? []).map((model) => mergeModel(known, model))
-    return [key, { ...known, ...provider, models }]
-  })
-  return normalizeModelsConfigForVell({ ...stored, providers: Object.fromEntries(providers) })
+/** A provider as the editor shows it. */
+export interface CustomProviderRow {
+  /** Stays while everything else is edited. */
+  id: string
+  /** The provider of the file that the row was read from. */
+  origin?: string
+  key: string
+  baseUrl: string
+  api: string
+  apiKey: string
+  compat?: Record<string, unknown>
+  models: ModelConfig[]
 }
 
-function mergeModel(provider: ProviderConfig | undefined, edited: ModelConfig): ModelConfig {
-  const merged = { ...modelsOf(provider).find(({ id }) => id === edited.id), ...edited }
-  // The editor shows these: one that is missing was emptied.
-  for (const field of NUMERIC_MODEL_FIELDS) if (edited[field] === undefined) delete merged[field]
-  return merged
+const TEXT_FIELDS = ['baseUrl', 'api', 'apiKey'] as const
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+export const configToRows = ({ providers }: ModelsConfig): CustomProviderRow[] =>
+  Object.entries(providers as Record<string, unknown>).map(([key, value]) => {
+    const provider = isRecord(value) ? value : {}
+    return {
+      id: generateId(),
+      origin: key,
+      key,
+      baseUrl: textOf(provider.baseUrl),
+      api: textOf(provider.api),
+      apiKey: textOf(provider.apiKey),
+      ...(isRecord(provider.compat) && { compat: provider.compat }),
+      models: modelsOf(provider).map((model) => ({ ...model, id: textOf(model.id) })),
+    }
+  })
+
+/**
+ * The file with the edited providers in the place of its own. What the editor doesn't show of a
+ * provider or a model stays, also under a new name; nobody else's ever gets in.
+ */
+export function rowsToConfig(basis: ModelsConfig, rows: CustomProviderRow[]): ModelsConfig {
+  const providers = rows.map(({ origin, key, compat, models, ...texts }) => {
+    const known = origin !== undefined && Object.hasOwn(basis.providers, origin)
+    const provider: ProviderConfig = { ...(known && basis.providers[origin]) }
+    for (const field of TEXT_FIELDS) {
+      if (texts[field]) provider[field] = texts[field]
+      // What was no text was never shown, so nobody has emptied it.
+      else if (typeof provider[field] === 'string') delete provider[field]
+    }
+    if (compat) provider.compat = compat
+    return [key.trim(), { ...provider, models }]
+  })
+  return normalizeModelsConfigForVell({ ...basis, providers: Object.fromEntries(providers) })
+}
+
+/** The modalities of a model, with or without images; all take text. */
+export function withImageInput(input: string[] | undefined, enabled: boolean): string[] {
+  const others = (Array.isArray(input) ? input : []).filter((kind) => kind !== 'image')
+  const kinds = others.includes('text') ? others : ['text', ...others]
+  return enabled ? [...kinds, 'image'] : kinds
 }
 
 /** Answers the same record when the agent takes it as it is. */

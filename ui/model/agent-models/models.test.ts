@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ModelsConfig } from '../../../shared/types/extensions'
 import { modelDisplayName } from './model-names'
 import { sortModelsByRecency } from './model-recency'
-import { mergeModelsConfig, validateModelsConfig } from './models-config'
+import { configToRows, rowsToConfig, validateModelsConfig, withImageInput } from './models-config'
 import { stepThinkingLevel, thinkingLevels } from './thinking-levels'
 
 test.each([
@@ -44,27 +44,42 @@ test('every problem of an edited models file is named', () => {
   ])
 })
 
-test('what the editor does not show survives a save', () => {
-  const stored: ModelsConfig = {
+test('what the editor does not show survives a save, and goes to nobody else', () => {
+  const basis: ModelsConfig = {
     version: 2,
     providers: {
-      kept: { headers: { x: '1' }, models: [{ id: 'm', contextWindow: 5, cost: 1 }] },
-      dropped: {},
+      kept: { headers: { x: '1' }, apiKey: 'k', baseUrl: 'u', models: [{ id: 'm', cost: 1 }] },
+      dropped: { headers: { secret: '2' }, apiKey: 'other' },
     },
   }
-  const cloud = { baseUrl: 'https://ollama.com/v1/', api: 'openai-completions' }
+  const [kept] = configToRows(basis)
+  const cloud = { baseUrl: 'https://ollama.com/v1/', api: 'openai-completions', apiKey: '' }
   const reasoning = [{ id: 'r', reasoning: true }]
-  const edited = {
-    kept: { apiKey: '$KEY', models: [{ id: 'm' }] },
-    cloud: { ...cloud, models: reasoning },
-  }
-  expect(mergeModelsConfig(stored, { providers: edited })).toEqual({
+  const rows = [
+    // Renamed to the name of one that is gone, with its own key taken out.
+    { ...kept!, key: ' dropped ', apiKey: '' },
+    { id: 'new', key: 'cloud', ...cloud, models: reasoning },
+  ]
+  expect(rowsToConfig(basis, rows)).toEqual({
     version: 2,
     providers: {
-      kept: { headers: { x: '1' }, apiKey: '$KEY', models: [{ id: 'm', cost: 1 }] },
-      cloud: { ...cloud, compat: { supportsReasoningEffort: true }, models: reasoning },
+      dropped: { headers: { x: '1' }, baseUrl: 'u', models: [{ id: 'm', cost: 1 }] },
+      cloud: {
+        baseUrl: cloud.baseUrl,
+        api: cloud.api,
+        compat: { supportsReasoningEffort: true },
+        models: reasoning,
+      },
     },
   })
+})
+
+test.each([
+  [undefined, true, ['text', 'image']],
+  [['image'], false, ['text']],
+  [['text', 'image'], true, ['text', 'image']],
+])('input %j with images %s is %j', (input, enabled, kinds) => {
+  expect(withImageInput(input, enabled)).toEqual(kinds)
 })
 
 test('a models file written by hand is read past whatever is wrong in it', () => {
@@ -76,8 +91,10 @@ test('a models file written by hand is read past whatever is wrong in it', () =>
   } as never
   expect(modelDisplayName('m', { providers })).toBe('Mine')
   expect(validateModelsConfig({ providers })).toHaveLength(2)
-  const edited = { providers: { odd: { models: [{ id: 'm' }] } } }
-  expect(mergeModelsConfig({ providers }, edited).providers.odd?.models).toEqual([
-    { id: 'm', name: 5 },
+  expect(configToRows({ providers }).map((row) => row.models.map(({ id }) => id))).toEqual([
+    [],
+    [],
+    ['', 'm', ''],
+    ['m'],
   ])
 })

@@ -6,26 +6,41 @@ import type {
 } from '../../../shared/types/extensions'
 import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
-import { mergeModelsConfig, validateModelsConfig } from '../../model/agent-models/models-config'
+import {
+  type CustomProviderRow,
+  rowsToConfig,
+  validateModelsConfig,
+} from '../../model/agent-models/models-config'
 import { createStaleGuard } from '../stale-guard'
 import type { AppStore, Slice } from '../store'
+
+/** Edited providers, with the file as it was when the editing began. */
+export interface CustomModelsDraft {
+  location: ModelsFileInfo
+  basis: ModelsConfig
+  rows: CustomProviderRow[]
+}
+
+export type CustomModelsSaved =
+  | { ok: true }
+  /** Outdated: somebody else has changed the file meanwhile. */
+  | { ok: false; errors: string[]; isOutdated?: boolean }
 
 export interface ModelFilesSlice {
   /** The engine's own models file as it was read. */
   customModels: ModelsConfig | null
   customModelsError: string | null
   customModelsFile: ModelsFileInfo | null
-  /** The editor holds unsaved edits; nothing is read meanwhile. */
-  customModelsEdited: boolean
+  /** Unsaved edits, by the file that they are for. */
+  customModelsDrafts: Readonly<Record<string, CustomModelsDraft>>
   builtinModels: Exclude<BuiltinModelsReport, { error: string }> | null
   builtinModelsError: string | null
   builtinModelsLoading: boolean
   loadCustomModels: () => Promise<void>
   /** A failed write reaches the caller; problems of the edited file are answered. */
-  saveCustomModels: (
-    edited: ModelsConfig,
-  ) => Promise<{ ok: true } | { ok: false; errors: string[] }>
-  setCustomModelsEdited: (edited: boolean) => void
+  saveCustomModels: (draft: CustomModelsDraft) => Promise<CustomModelsSaved>
+  editCustomModels: (draft: CustomModelsDraft) => void
+  dropCustomModelsDraft: (file: string) => void
   loadBuiltinModels: (force?: boolean) => Promise<void>
 }
 
@@ -36,46 +51,51 @@ export const createModelFilesSlice: Slice<ModelFilesSlice> = (set, get) => ({
   customModels: null,
   customModelsError: null,
   customModelsFile: null,
-  customModelsEdited: false,
+  customModelsDrafts: {},
   builtinModels: null,
   builtinModelsError: null,
   builtinModelsLoading: false,
   loadCustomModels: async () => {
     const isLatest = customModelsLoads.begin()
-    const isWanted = () => isLatest() && !get().customModelsEdited
     try {
       const read = await window.vellDesktop.models.read()
-      if (!isWanted() || isSameModelsFile(get(), read)) return
+      if (!isLatest() || isSameModelsFile(get(), read)) return
       set({
         customModels: read.error === undefined ? read.config : null,
         customModelsError: read.error ?? null,
         customModelsFile: read.location,
       })
     } catch (error) {
-      if (!isWanted()) return
+      if (!isLatest()) return
       set({ customModels: null, customModelsError: messageOf(error), customModelsFile: null })
     }
   },
-  saveCustomModels: async (edited) => {
-    const errors = validateModelsConfig(edited)
+  saveCustomModels: async ({ location, basis, rows }) => {
+    const config = rowsToConfig(basis, rows)
+    const errors = validateModelsConfig(config)
     if (errors.length > 0) return { ok: false, errors }
-    const { customModels, customModelsError, customModelsFile } = get()
-    // It would take the place of a file that nobody could read.
-    if (customModelsError !== null) return { ok: false, errors: [customModelsError] }
-    if (!customModelsFile) {
-      return { ok: false, errors: [t('store.messages.modelsFileNotLoaded')] }
-    }
-    const merged = mergeModelsConfig(customModels ?? { providers: {} }, edited)
-    const written = await window.vellDesktop.models.write(merged, customModelsFile.engine)
+    const written = await window.vellDesktop.models.write(config, location.engine, basis)
     if (!written.success) {
-      return { ok: false, errors: [written.error || t('store.messages.writeFailed')] }
+      const { error, isOutdated } = written
+      return { ok: false, errors: [error || t('store.messages.writeFailed')], isOutdated }
     }
-    set({ customModelsEdited: false })
+    const newer = get().customModelsDrafts[location.file]
+    if (newer && newer.rows !== rows) {
+      // What was typed meanwhile now stands on the file as it was written.
+      const keys = new Map(rows.map(({ id, key }) => [id, key.trim()]))
+      const rebased = newer.rows.map((row) => ({ ...row, origin: keys.get(row.id) }))
+      get().editCustomModels({ location, basis: config, rows: rebased })
+    } else get().dropCustomModelsDraft(location.file)
     await get().loadCustomModels()
     await get().loadBuiltinModels(true)
     return { ok: true }
   },
-  setCustomModelsEdited: (customModelsEdited) => set({ customModelsEdited }),
+  editCustomModels: (draft) =>
+    set(({ customModelsDrafts }) => ({
+      customModelsDrafts: { ...customModelsDrafts, [draft.location.file]: draft },
+    })),
+  dropCustomModelsDraft: (file) =>
+    set(({ customModelsDrafts: { [file]: _, ...customModelsDrafts } }) => ({ customModelsDrafts })),
   loadBuiltinModels: async (force = false) => {
     const isLatest = builtinModelsLoads.begin()
     set({ builtinModelsLoading: true })

@@ -1,0 +1,58 @@
+import { CircleCheck, CircleX, TriangleAlert } from 'lucide-react'
+import { type ReactNode, useId } from 'react'
+
+export type Tone = 'plain' | 'ok' | 'warn' | 'fail'
+
+/** The shared classes that colour a text. */
+const TONE_CLASS: Record<Tone, string> = {
+  plain: '',
+  ok: 'success',
+  warn: 'warning',
+  fail: 'error',
+}
+
+export function DiagSection({ title, children }: { title: string; children: ReactNode }) {
+  const id = useId()
+  return (
+    <section aria-labelledby={id}>
+      <h2 id={id} className="muted small diagnostics-title">
+        {title}
+      </h2>
+      <div className="card">{children}</div>
+    </section>
+  )
+}
+
+export const Toned = ({ tone, children }: { tone: Tone; children: ReactNode }) => (
+  <span className={`diagnostics-tone ${TONE_CLASS[tone]}`}>{children}</span>
+)
+
+export const DiagRow = ({
+  label,
+  value,
+  tone = 'plain',
+  mono = false,
+}: {
+  label: string
+  value: ReactNode
+  tone?: Tone
+  mono?: boolean
+}) => (
+  <div className="diagnostics-row">
+    <span className="muted">{label}</span>
+    <span className={mono ? 'mono small' : ''}>
+      <Toned tone={tone}>{value}</Toned>
+    </span>
+  </div>
+)
+
+const GLYPHS = { ok: CircleCheck, warn: TriangleAlert, fail: CircleX }
+
+export function StatusGlyph({ tone }: { tone: Exclude<Tone, 'plain'> }) {
+  const Glyph = GLYPHS[tone]
+  return (
+    <Toned tone={tone}>
+      <Glyph size={13} />
+    </Toned>
+  )
+}

@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 import type { Pane } from '../commands/offered'
+import type { PanePlacement } from './chat/pane-layout'
 import { lazily } from './lazily'
-import type { PanePlacement } from './pane-layout'
 
 interface Closable {
   onClose: () => void

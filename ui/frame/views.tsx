@@ -5,7 +5,7 @@ import { lazily } from './lazily'
 /** The panel of each view. Ways into a view are offered once its panel is here. */
 export const VIEWS: Partial<Record<View, ComponentType>> = {
   home: lazily(async () => (await import('../home/home-screen')).HomeScreen),
-  chat: lazily(async () => (await import('./chat-panel')).ChatPanel),
+  chat: lazily(async () => (await import('./chat/chat-panel')).ChatPanel),
   sessions: lazily(async () => (await import('../sessions/session-panel')).SessionPanel),
   timeline: lazily(async () => (await import('../timeline/timeline')).Timeline),
   diff: lazily(async () => (await import('../diff/diff-viewer')).DiffViewer),

@@ -1,6 +1,7 @@
 import { type RefCallback, useState } from 'react'
-import { useAppStore } from '../store'
-import { sidePanelHidesPreview } from '../store/views/views'
+import { useAppStore } from '../../store'
+import { sidePanelHidesPreview } from '../../store/views/views'
+import { CHAT_PANES } from '../panes'
 import {
   clamp,
   DEFAULT_FILE_PANE_WIDTH,
@@ -14,7 +15,6 @@ import {
   type SidePanes,
   sidePanelContentMinWidth,
 } from './pane-layout'
-import { CHAT_PANES } from './panes'
 import { readClientWidth, useElementMeasure } from './use-element-measure'
 
 export interface SidePanelState {

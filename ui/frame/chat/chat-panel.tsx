@@ -1,21 +1,21 @@
 import './panel.css'
-import { useEffect, useState } from 'react'
-import { topLayer } from '../controls/modal-focus'
-import { inBackground } from '../failures'
-import { useAppStore } from '../store'
-import { newSessionViewWorkspaceId } from '../store/agent/process'
-import { isFileWatchDemanded, useChatVisible } from '../store/views/visibility'
+import { useEffect } from 'react'
+import { inBackground } from '../../failures'
+import { useAppStore } from '../../store'
+import { newSessionViewWorkspaceId } from '../../store/agent/process'
+import { isFileWatchDemanded, useChatVisible } from '../../store/views/visibility'
+import { CHAT_PANES } from '../panes'
 import { ChatColumn } from './chat-column'
 import { PANE_GRID_AREA, resolvePaneGrid } from './pane-layout'
-import { CHAT_PANES } from './panes'
 import { SidePanel } from './side-panel'
 import { useChatPanes } from './use-chat-panes'
+import { useChatSearch } from './use-chat-search'
 
 /** The chat screen: the conversation, and around it the panes that the user opens. */
 export function ChatPanel() {
   const isVisible = useChatVisible()
   const { rowRef, layout, sidePanel } = useChatPanes(isVisible)
-  const search = useSearchKeys(isVisible)
+  const search = useChatSearch(isVisible)
   useNewSessionAgent(isVisible)
   useFileWatch()
   const { review: ReviewRail, terminal: TerminalPanel, fileSearch: FileSearch } = CHAT_PANES
@@ -35,39 +35,6 @@ export function ChatPanel() {
       {FileSearch && <FileSearch isOpen={isFileSearchOpen} onClose={toggleFileSearch} />}
     </div>
   )
-}
-
-export interface SearchState {
-  isOpen: boolean
-  focusNonce: number
-  close: () => void
-}
-
-function useSearchKeys(isVisible: boolean): SearchState {
-  const [isOpen, setIsOpen] = useState(false)
-  const [focusNonce, setFocusNonce] = useState(0)
-
-  useEffect(() => {
-    if (!isVisible) return
-    function handleKey(event: KeyboardEvent) {
-      if (event.defaultPrevented || event.altKey || event.key.toLowerCase() !== 'f') return
-      if (!event.ctrlKey && !event.metaKey) return
-      event.preventDefault()
-      // The dialog in front keeps the focus.
-      if (topLayer()) return
-      if (event.shiftKey) {
-        if (CHAT_PANES.fileSearch) useAppStore.getState().toggleFileSearch()
-        return
-      }
-      setIsOpen(true)
-      setFocusNonce((nonce) => nonce + 1)
-    }
-    window.addEventListener('keydown', handleKey)
-    return () => window.removeEventListener('keydown', handleKey)
-  }, [isVisible])
-
-  const [close] = useState(() => () => setIsOpen(false))
-  return { isOpen, focusNonce, close }
 }
 
 /** An empty new session gets its agent as soon as it is looked at. */

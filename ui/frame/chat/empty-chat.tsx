@@ -1,9 +1,9 @@
-import logo from '../../resources/icons/icon.svg'
-import { PRODUCT_NAME } from '../controls/product'
-import { type TextKey, useTranslation } from '../i18n'
-import { useAppStore } from '../store'
-import { selectAgentLabel } from '../store/labels'
-import type { AppStore } from '../store/store'
+import logo from '../../../resources/icons/icon.svg'
+import { PRODUCT_NAME } from '../../controls/product'
+import { type TextKey, useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import { selectAgentLabel } from '../../store/labels'
+import type { AppStore } from '../../store/store'
 
 /** They are prompts for the agent, which reads English best. */
 const EXAMPLE_PROMPTS = [

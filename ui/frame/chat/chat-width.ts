@@ -1,6 +1,6 @@
-import type { ChatWidth } from '../../shared/types/settings'
-import { useAppStore } from '../store'
-import { settingOf } from '../store/settings/setting'
+import type { ChatWidth } from '../../../shared/types/settings'
+import { useAppStore } from '../../store'
+import { settingOf } from '../../store/settings/setting'
 
 export const useChatWidth = (): ChatWidth => useAppStore((state) => settingOf(state, 'chatWidth'))
 

@@ -1,11 +1,11 @@
 import { X } from 'lucide-react'
-import { IconButton } from '../controls/icon-button'
-import { ResizeHandle } from '../controls/resize-handle'
-import { inBackground } from '../failures'
-import { useTranslation } from '../i18n'
-import { useAppStore } from '../store'
+import { IconButton } from '../../controls/icon-button'
+import { ResizeHandle } from '../../controls/resize-handle'
+import { inBackground } from '../../failures'
+import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import { CHAT_PANES } from '../panes'
 import { PANE_GRID_AREA, type PanePlacement } from './pane-layout'
-import { CHAT_PANES } from './panes'
 import type { SidePanelState } from './use-chat-panes'
 
 const close = () => inBackground(useAppStore.getState().setChatSidePanel(null))

@@ -7,6 +7,7 @@ import type {
   TeamRole,
   TeamSquad,
 } from '../../../shared/types/teams'
+import { whileShown } from '../shown/questions'
 import type { Slice } from '../store'
 
 interface TeamTranscriptSelection {
@@ -92,12 +93,13 @@ export const createTeamsSlice: Slice<TeamsSlice> = (set, get) => {
         showChatHint('noTeamTasks')
         return
       }
+      const isShown = whileShown(get)
       const hasTasks =
         hasStages(activeTeams[runtimeId]) ||
         (await window.vellDesktop.teamActive
           .getSessionTasks(runtimeId)
           .then(hasStages, () => false))
-      if (get().activeSessionRuntimeId !== runtimeId) return
+      if (!isShown()) return
       if (hasTasks) set({ chatHint: null, teamTasksOpen: true })
       else showChatHint('noTeamTasks')
     },

@@ -5,8 +5,8 @@ import { buildVellChildEnv } from './child-temp'
 import type { VellCli } from './cli'
 import { toSpawnCommand } from './cmd-quoting'
 import { buildVellArgs, buildVellInvocation } from './invocation'
-import { guardAgainstOrphan } from './orphan-guard'
-import { hasExited } from './process-tree'
+import { followGroups } from './process-groups'
+import { hasExited, terminateTree } from './process-tree'
 import { buildVellRunEnv } from './run-environment'
 
 /** How long the pipes of an ended child may stay open before its exit is reported anyway. */
@@ -27,7 +27,9 @@ export function spawnAgent(cli: VellCli, options: VellStartOptions): ChildProces
     windowsHide: true,
     windowsVerbatimArguments,
   })
-  guardAgainstOrphan(child)
+  followGroups(child)
+  // One that crashes leaves others behind.
+  if (process.platform !== 'win32') child.once('exit', () => terminateTree(child))
   return child
 }
 
@@ -51,16 +53,22 @@ export function followChild(child: ChildProcess, listeners: ChildListeners): () 
 
   let drain: NodeJS.Timeout | undefined
   const onExit = (code: number | null, signal: NodeJS.Signals | null) => {
+    let last: NodeJS.Immediate | undefined
     const report = () => {
       clearTimeout(drain)
+      clearImmediate(last)
       child.off('close', report)
       listeners.onExit(code, signal)
     }
     child.once('close', report)
     // A process that the child left behind may hold its pipes open.
-    drain = setTimeout(report, DRAIN_TIMEOUT_MS)
+    // After a pause of ours, what the child wrote is read before its exit is told.
+    drain = setTimeout(() => {
+      last = setImmediate(report)
+    }, DRAIN_TIMEOUT_MS)
     cancelExit = () => {
       clearTimeout(drain)
+      clearImmediate(last)
       child.off('close', report)
     }
   }

@@ -40,11 +40,10 @@ function startGuard(): ChildProcess {
   return started
 }
 
-/** Ends an agent that leads its own group when the application is killed before it could. */
-export function guardAgainstOrphan(agent: ChildProcess): void {
-  if (process.platform === 'win32' || agent.pid === undefined) return
+/** Ends a process group when the application is killed before it could. Answers how to let it go. */
+export function guardGroup(group: number): () => void {
   guard ??= startGuard()
   const { stdin } = guard
-  stdin?.write(`+${agent.pid}\n`)
-  agent.once('exit', () => stdin?.write(`-${agent.pid}\n`))
+  stdin?.write(`+${group}\n`)
+  return () => stdin?.write(`-${group}\n`)
 }

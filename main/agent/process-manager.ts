@@ -19,6 +19,7 @@ import { followChild, spawnAgent, waitForExit } from './agent-child'
 import { getConfiguredEngineKind, resolveStartCli } from './cli'
 import { LineReader } from './line-reader'
 import { findStartObstacle } from './preflight'
+import { expectChildren } from './process-groups'
 import { FORCE_KILL_TIMEOUT_MS, terminateTree } from './process-tree'
 import {
   type AgentRpcCommand,
@@ -102,6 +103,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
       input: () => this.input(),
       onReady: () => this.markReady?.(),
       onEvent: (event) => {
+        if (event.type === 'tool_execution_start' && this.process) expectChildren(this.process)
         this.emit('event', event)
         if (typeof event.type === 'string' && !OWN_EVENTS.has(event.type)) {
           this.emit(event.type, event)

@@ -2,7 +2,9 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createInterface } from 'node:readline'
 import { afterEach, expect, test } from 'vitest'
+import { eventually } from '../../test/eventually'
 import { gone, isAlive } from '../../test/processes'
+import { followGroups, groupsOf } from './process-groups'
 import { descendantPids, killRemainingTrees, terminateTree } from './process-tree'
 
 const roots: ChildProcess[] = []
@@ -50,6 +52,18 @@ test('a quit without patience kills at once', async () => {
   terminateTree(root)
   await killRemainingTrees(0)
   expect(await exit).toEqual([null, 'SIGKILL'])
+})
+
+test('a child that crashes leaves nobody behind, whatever group it is in', async () => {
+  const { root, pids } = await family()
+  followGroups(root)
+  await eventually(() => expect(groupsOf(root)).toEqual([root.pid, pids[2]]))
+  const exit = once(root, 'exit')
+  process.kill(root.pid!, 'SIGKILL')
+  await exit
+  expect(isAlive(pids[2]!)).toBe(true)
+  terminateTree(root)
+  for (const pid of pids) await gone(pid)
 })
 
 test('what an ended child left in its group ends too', async () => {

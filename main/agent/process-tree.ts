@@ -1,10 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { runProcess } from '../base/run-process'
+import { descendantsIn, forgetGroups, groupsOf, listProcesses } from './process-groups'
 
 export const FORCE_KILL_TIMEOUT_MS = 3_000
-const PROCESS_TREE_TIMEOUT_MS = 2_000
 
 interface DyingTree {
   root: ChildProcess
@@ -17,37 +16,11 @@ interface DyingTree {
 
 /** Trees that were asked to end and have not been killed yet. */
 const dyingTrees = new Set<DyingTree>()
-
-let nextListing: Promise<string> | undefined
-
-/** Agents that stop together share a listing; it is made after all of them asked. */
-function listProcesses(): Promise<string> {
-  nextListing ??= Promise.resolve().then(async () => {
-    nextListing = undefined
-    // The quit needs it to find what the agents have started.
-    const options = { timeoutMs: PROCESS_TREE_TIMEOUT_MS, outlivesApp: true }
-    const listing = await runProcess('ps', ['-eo', 'pid=,ppid='], options).catch(() => null)
-    return listing?.code === 0 ? listing.stdout : ''
-  })
-  return nextListing
-}
+const endedRoots = new WeakSet<ChildProcess>()
 
 /** Every process that descends from one of `roots`, parents before their children. */
-export async function descendantPids(...roots: number[]): Promise<number[]> {
-  if (process.platform === 'win32') return []
-  const childrenOf = new Map<number, number[]>()
-  for (const line of (await listProcesses()).split('\n')) {
-    const [pid, parent] = line.trim().split(/\s+/).map(Number)
-    if (!Number.isInteger(pid) || !Number.isInteger(parent)) continue
-    const siblings = childrenOf.get(parent!)
-    if (siblings) siblings.push(pid!)
-    else childrenOf.set(parent!, [pid!])
-  }
-  const seen = new Set(roots)
-  // The set grows while it is walked, which makes the walk breadth first.
-  for (const pid of seen) for (const child of childrenOf.get(pid) ?? []) seen.add(child)
-  return [...seen].slice(new Set(roots).size)
-}
+export const descendantPids = async (...roots: number[]): Promise<number[]> =>
+  descendantsIn(await listProcesses(), roots)
 
 function exists(pid: number): boolean {
   try {
@@ -89,8 +62,23 @@ function signalGroup(child: ChildProcess, name: NodeJS.Signals): void {
 }
 
 /**
- * Asks a child that leads its own process group to end, with all that descends from it,
- * and kills after a while what did not listen.
+ * What a child has started, also what leads a group of its own and has lost its parent.
+ * Of a child whose id went to a stranger only those groups are left.
+ */
+async function relativesOf(root: ChildProcess, ...more: number[]): Promise<number[]> {
+  const processes = await listProcesses()
+  const isLost = lostItsId(root)
+  const groups = new Set(groupsOf(root).filter((group) => !isLost || group !== root.pid))
+  const members = processes.filter(({ group }) => groups.has(group)).map(({ pid }) => pid)
+  const heads = [...(isLost ? [] : [root.pid!]), ...members, ...more]
+  const all = new Set([...members, ...descendantsIn(processes, heads)])
+  all.delete(root.pid!)
+  return [...all]
+}
+
+/**
+ * Asks a child that leads its own process group to end, with all that it has started,
+ * and kills after a while what did not listen. To be called for one that has ended, too.
  */
 export function terminateTree(root: ChildProcess): void {
   const { pid } = root
@@ -102,7 +90,8 @@ export function terminateTree(root: ChildProcess): void {
       .on('exit', () => root.kill())
     return
   }
-  if (lostItsId(root)) return
+  if (endedRoots.has(root)) return
+  endedRoots.add(root)
 
   const tree: DyingTree = {
     root,
@@ -117,7 +106,7 @@ export function terminateTree(root: ChildProcess): void {
 async function askToEnd(tree: DyingTree): Promise<void> {
   const { root } = tree
   // Listed while the root is still there: orphans no longer show whose they were.
-  tree.descendants = await descendantPids(root.pid!)
+  tree.descendants = await relativesOf(root)
   root.stdin?.end()
   signalGroup(root, 'SIGTERM')
   for (const descendant of tree.descendants) signal(descendant, 'SIGTERM')
@@ -130,7 +119,10 @@ function survivors({ root, descendants }: DyingTree): number[] {
 
 function killTree(tree: DyingTree): Promise<void> {
   clearTimeout(tree.timer)
-  tree.killed ??= killSurvivors(tree).finally(() => dyingTrees.delete(tree))
+  tree.killed ??= killSurvivors(tree).finally(() => {
+    dyingTrees.delete(tree)
+    forgetGroups(tree.root)
+  })
   return tree.killed
 }
 
@@ -138,7 +130,7 @@ async function killSurvivors(tree: DyingTree): Promise<void> {
   await tree.asked
   const stubborn = survivors(tree)
   // They may have started others since they were asked to end.
-  const late = stubborn.length > 0 ? await descendantPids(...stubborn) : []
+  const late = stubborn.length > 0 ? await relativesOf(tree.root, ...stubborn) : []
   signalGroup(tree.root, 'SIGKILL')
   for (const pid of [...stubborn, ...late]) signal(pid, 'SIGKILL')
 }

@@ -91,8 +91,9 @@ test('a kill in mid-turn and damaged files leave session, project and settings',
   timeout: 120_000,
 }, async () => {
   const { home, folder } = createProject({}, 'garden')
-  // Its agents don't end with the application by themselves.
-  const options = { home, env: scriptEnv({ ...SCRIPT, stubborn: true }) }
+  // Its agents don't end with the application by themselves, nor does what they have started.
+  const start = [{ child: 'own group' as const, stubborn: true }]
+  const options = { home, env: scriptEnv({ ...SCRIPT, start, stubborn: true }) }
   const first = await openApp({
     ...options,
     folder,

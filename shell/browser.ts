@@ -1,14 +1,8 @@
 import { EventEmitter, once } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import { type Chromium, type LaunchOptions, launchChromium } from './chromium'
-import type { DevTools } from './devtools'
+import type { DevTools, PageTarget } from './devtools'
 import { serveRequests } from './network'
-
-export interface PageTarget {
-  devtools: DevTools
-  sessionId: string
-  targetId: string
-}
 
 /** What a page may do without a question, as in the real shell; all else is refused. */
 const PERMISSIONS: Protocol.Browser.PermissionType[] = [

@@ -44,3 +44,6 @@ export class Contents extends EventEmitter {
     return allows(this, 'will-navigate', details, appUrl, false, true)
   }
 }
+
+/** An embedded view: a frame of the page with a content of its own. */
+export type Guest = Contents & { url: string; frameId?: string }

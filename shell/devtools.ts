@@ -100,3 +100,10 @@ export class DevTools {
     this.pending.clear()
   }
 }
+
+/** A page, and the way to speak to it. */
+export interface PageTarget {
+  devtools: DevTools
+  sessionId: string
+  targetId: string
+}

@@ -1,14 +1,11 @@
 import type { WebPreferences } from 'electron'
 import { guestOrigin, toBrowserUrl } from './addresses'
-import { Contents, created } from './contents'
+import { Contents, created, type Guest } from './contents'
 import { allows } from './events'
 import { kindOfPath, listFolder } from './folders'
 import { type GuestRequest, PICKED_FILES, type Services } from './messages'
 import { sessionOf } from './session'
 import type { PageContents } from './web-contents'
-
-/** An embedded view: a frame of the page with a content of its own. */
-export type Guest = Contents & { url: string; frameId?: string }
 
 async function pathOfFile(page: PageContents, index: number): Promise<string> {
   const { result } = await page.command('Runtime.evaluate', {

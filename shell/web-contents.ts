@@ -1,13 +1,11 @@
 import { pathToFileURL } from 'node:url'
 import type { WebContents, WebPreferences } from 'electron'
 import { toAppUrl, toBrowserUrl } from './addresses'
-import type { PageTarget } from './browser'
-import { Contents, created, type OpenHandler } from './contents'
-import type { DevTools, Events } from './devtools'
+import { Contents, created, type Guest, type OpenHandler } from './contents'
+import type { DevTools, Events, PageTarget } from './devtools'
 import { answerInvoke, takeMessage } from './ipc-main'
 import { BINDING, type FromPage, RECEIVER, type Services, type ToPage } from './messages'
 import { pageScript, workerScript } from './page-script'
-import { type Guest, servicesFor } from './page-services'
 import { Parcels } from './parcels'
 import { fetchableSchemes } from './protocol'
 import { sessionOf } from './session'
@@ -39,7 +37,7 @@ export class PageContents
   private ownNavigations = 0
   private target: PageTarget | null = null
   private readonly attached: Promise<PageTarget>
-  private readonly services: Services = servicesFor(this)
+  private readonly services: Services
   private address = 'about:blank'
   private mainContext: number | null = null
   private outbox: ToPage[] = []
@@ -55,8 +53,10 @@ export class PageContents
     private readonly preferences: WebPreferences,
     /** Asked when the user closes the window; true lets it close. */
     private readonly allowsClose: () => boolean,
+    servicesFor: (page: PageContents) => Services,
   ) {
     super('window', sessionOf(preferences.partition))
+    this.services = servicesFor(this)
     this.attached = attached.then((target) => this.attach(target))
     this.attached.catch(() => {})
     created.emit('contents', this)

@@ -4,6 +4,7 @@ import { browser } from './browser'
 import { allows } from './events'
 import { menuAccelerators } from './menu'
 import { pages, servePageFolder } from './network'
+import { servicesFor } from './page-services'
 import { PageContents } from './web-contents'
 
 const windows = new Set<BrowserWindow>()
@@ -53,8 +54,11 @@ export class BrowserWindow
     lastId += 1
     this.id = lastId
     this.visible = options.show ?? true
-    this.webContents = new PageContents(browser.openPage(), options.webPreferences ?? {}, () =>
-      this.allowsClose(),
+    this.webContents = new PageContents(
+      browser.openPage(),
+      options.webPreferences ?? {},
+      () => this.allowsClose(),
+      servicesFor,
     )
     windows.add(this)
     pages.add(this.webContents)

@@ -16,6 +16,13 @@ export interface Prompt {
   images?: ImageBlock[]
 }
 
+/** What it takes to answer a prompt. */
+export interface Turn {
+  run: Run
+  agent: Agent
+  prompt: Prompt
+}
+
 /** What the agent does about a prompt. */
 export type Respond = (run: Run, prompt: Prompt, agent: Agent) => Promise<void>
 

@@ -1,4 +1,4 @@
-import type { Turn } from './reply'
+import type { Turn } from './agent'
 
 const MAX_WORDS = 3
 const MAX_FILES = 8

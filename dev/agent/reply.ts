@@ -1,19 +1,12 @@
 import { existsSync } from 'node:fs'
 import { extname } from 'node:path'
-import type { Agent, Prompt, Respond } from './agent'
+import type { Respond, Turn } from './agent'
 import { planFor } from './plan'
 import { readRequest } from './request'
-import type { Run } from './run'
 import sample from './sample.md?raw'
 import { findSkills } from './skills'
 import { ABOUT } from './slash-commands'
 import { answerTeamPrompt } from './team'
-
-export interface Turn {
-  run: Run
-  agent: Agent
-  prompt: Prompt
-}
 
 interface NextStep {
   label: string

@@ -1,4 +1,4 @@
-import type { Turn } from './reply'
+import type { Turn } from './agent'
 
 /** Does what the prompts of the teams feature ask of a leader; false for every other prompt. */
 export async function answerTeamPrompt({ run, agent, prompt }: Turn): Promise<boolean> {

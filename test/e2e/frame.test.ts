@@ -253,3 +253,18 @@ test('Tab reaches all that can be used, and shows where it is', async () => {
   })
   expect(await goRound()).toEqual([])
 })
+
+test('a view that fails says why and takes nobody with it, and can be tried again', async () => {
+  const { page, main } = await openProject()
+  // The code of a view is fetched when it is first shown; here it doesn't come the first time.
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Network.enable')
+  await devtools.send('Network.setBlockedURLs', { urls: ['*/notes-panel-*.js'] })
+  await page.getByRole('button', { name: 'Notes' }).click()
+  const failure = main.getByRole('alert')
+  await failure.getByText('Failed to render content').waitFor()
+  await failure.getByText('notes-panel').waitFor()
+  await devtools.send('Network.setBlockedURLs', { urls: [] })
+  await failure.getByRole('button', { name: 'Retry' }).click()
+  await main.getByRole('heading', { name: 'Notes' }).waitFor()
+})

@@ -21,6 +21,7 @@ import { WorkspaceTabs } from '../tabs/workspace-tabs'
 import { TeamPackageBanner, UpdateBanner } from './banners'
 import { ChatToolRail } from './chat-tool-rail'
 import { useFolderDrop } from './folder-drop'
+import { PartBoundary } from './lazily'
 import { PAGE_DIALOGS } from './page-dialogs'
 import { CHAT_PANES } from './panes'
 import { VIEWS } from './views'
@@ -51,16 +52,32 @@ export function App() {
         <UpdateBanner />
         {/* On every view but home: the sidebar, the tabs above the views, the status bar below. */}
         <div className="app-body">
-          {hasChrome && sidebarOpen && <Sidebar />}
+          {hasChrome && sidebarOpen && (
+            <PartBoundary>
+              <Sidebar />
+            </PartBoundary>
+          )}
           <div className="app-column">
-            {hasChrome && <WorkspaceTabs />}
+            {hasChrome && (
+              <PartBoundary>
+                <WorkspaceTabs />
+              </PartBoundary>
+            )}
             <div className="app-row">
               <Views />
-              {isChatVisible && <ChatToolRail />}
+              {isChatVisible && (
+                <PartBoundary>
+                  <ChatToolRail />
+                </PartBoundary>
+              )}
             </div>
           </div>
         </div>
-        {hasChrome && <StatusBar />}
+        {hasChrome && (
+          <PartBoundary>
+            <StatusBar />
+          </PartBoundary>
+        )}
       </div>
       {Object.entries(PAGE_DIALOGS).map(([name, Dialog]) => (
         <Dialog key={name} />

@@ -1,5 +1,5 @@
 import './lazily.css'
-import { type ComponentType, useEffect, useReducer, useState } from 'react'
+import { type ComponentType, type ReactNode, useEffect, useReducer, useState } from 'react'
 import { messageOf } from '../../shared/values'
 import { ErrorBoundary } from '../controls/error-boundary'
 import { useTranslation } from '../i18n'
@@ -16,11 +16,18 @@ interface Code<Props> {
 export function lazily<Props extends object>(load: Code<Props>['load']): ComponentType<Props> {
   const code: Code<Props> = { load }
   return (props) => (
-    <ErrorBoundary fallback={(error, retry) => <PartFailure error={error} onRetry={retry} />}>
+    <PartBoundary>
       <Part code={code} props={props} />
-    </ErrorBoundary>
+    </PartBoundary>
   )
 }
+
+/** For parts that every view shows, and whose code is there from the start. */
+export const PartBoundary = ({ children }: { children: ReactNode }) => (
+  <ErrorBoundary fallback={(error, retry) => <PartFailure error={error} onRetry={retry} />}>
+    {children}
+  </ErrorBoundary>
+)
 
 /** React's own `lazy` remembers a failure, and holds back for 300 ms what came sooner. */
 function Part<Props extends object>({ code, props }: { code: Code<Props>; props: Props }) {

@@ -17,12 +17,14 @@ export class OwedAnswers {
   private readonly unanswered = new Map<unknown, { awaitsRun: boolean }>()
   /** Accepted, and the run that will answer it hasn't begun. */
   private hasOpenPrompt = false
+  /** A failed turn is about to begin anew. */
+  private isRetrying = false
   private wasOwing = false
 
   constructor(private readonly onChange: () => void) {}
 
   get isOwing(): boolean {
-    return this.unanswered.size > 0 || this.hasOpenPrompt
+    return this.unanswered.size > 0 || this.hasOpenPrompt || this.isRetrying
   }
 
   noteCommand(id: string, type: string): void {
@@ -36,6 +38,8 @@ export class OwedAnswers {
       this.hasOpenPrompt = false
       for (const command of this.unanswered.values()) command.awaitsRun = false
     }
+    if (frame.type === 'auto_retry_start') this.isRetrying = true
+    if (frame.type === 'agent_start' || frame.type === 'auto_retry_end') this.isRetrying = false
     if (frame.type === 'response') this.noteReply(frame as unknown as AgentRpcResponse)
     this.tell()
   }
@@ -43,6 +47,7 @@ export class OwedAnswers {
   forget(): void {
     this.unanswered.clear()
     this.hasOpenPrompt = false
+    this.isRetrying = false
     this.tell()
   }
 

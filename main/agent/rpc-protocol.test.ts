@@ -267,3 +267,34 @@ test("a prompt's result is late once its run or its reply has told how it went",
     { type: 'prompt_result', text: 'refused' },
   ])
 })
+
+test('an agent owes an answer from a long command or a failed turn on, until it comes', async () => {
+  const event = (type: string) => ({ send: { type } })
+  const { manager, start } = agent({
+    on: {
+      prompt: [
+        [{ reply: {} }],
+        [event('agent_start'), { reply: {} }],
+        [{ reply: { success: false } }],
+      ],
+      get_state: [{ reply: { data: { isStreaming: false } } }],
+      steer: [event('auto_retry_start'), { reply: {} }],
+      abort: [event('auto_retry_end'), { reply: {} }],
+    },
+  })
+  await start()
+  const after = async (type: string) => {
+    await manager.sendCommand({ type, message: '' })
+    return manager.owesAnswer
+  }
+  const types = ['prompt', 'get_state', 'prompt', 'prompt', 'steer', 'abort']
+  const owing: boolean[] = []
+  for (const type of types) owing.push(await after(type))
+  expect(owing).toEqual([true, false, false, false, true, false])
+
+  const left = manager.sendCommand({ type: 'compact' }).catch(() => {})
+  expect(manager.owesAnswer).toBe(true)
+  manager.stop()
+  await left
+  expect(manager.owesAnswer).toBe(false)
+})

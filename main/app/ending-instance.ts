@@ -16,6 +16,8 @@ export function announceQuit(dataDir: string): void {
 }
 
 function isRunning(pid: number): boolean {
+  // In a container every start may get the same number.
+  if (pid === process.pid) return false
   try {
     process.kill(pid, 0)
     return true

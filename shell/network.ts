@@ -76,9 +76,10 @@ async function isAllowed({ request, frameId, resourceType }: Paused): Promise<bo
   else if (isDocument && !guests.every((guest) => guest.allowsNavigation(request.url))) return false
   const url = toAppUrl(request.url)
   const views = starting ? [starting] : guests
-  // The same file from another view's origin would speak in that view's name.
+  // The same file from another view's origin would speak in that view's name, and a worker that
+  // has outlived its view in nobody's.
   const isForeign = (guest: Guest) => new URL(guest.url).origin !== new URL(request.url).origin
-  if (isGuestAddress(request.url) && views.some(isForeign)) return false
+  if (isGuestAddress(request.url) && (views.length === 0 || views.some(isForeign))) return false
   const answers = await Promise.all(views.map((guest) => allowsRequest(guest.session, url)))
   return answers.every(Boolean)
 }

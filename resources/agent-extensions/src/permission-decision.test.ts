@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { PermissionRule } from '../../../shared/types/permissions'
@@ -135,8 +135,9 @@ test.each([
   { path: 'a', file: 'secrets/key' },
   { cmd: 'ls', edits: [{ filePath: 'secrets/key' }] },
   { paths: ['a', 'secrets/key'] },
+  { path: '~/secrets/key' },
 ])('no other key hides a denied path: %j', (input) => {
-  const rules = [deny('*', 'secrets/*')]
+  const rules = [deny('*', 'secrets/*'), deny('*', `${homedir()}/secrets/*`)]
   expect(decide('trusted', rules, 'read', subjectsOf(input, cwd))).toBe('deny')
 })
 

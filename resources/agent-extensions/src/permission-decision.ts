@@ -3,7 +3,7 @@ import type { Subject } from './permission-subject'
 
 export type Verdict = 'allow' | 'ask' | 'deny'
 
-const LOOKING = new Set(['read', 'grep', 'find', 'ls', 'glob'])
+export const LOOKING = new Set(['read', 'grep', 'find', 'ls', 'glob'])
 /** They reach nobody but the user and the team that the user started. */
 const TALKING = new Set(['ask_user', 'suggest_next_steps', 'team_inbox', 'team_task_chain'])
 const EDITING = new Set(['edit', 'write'])

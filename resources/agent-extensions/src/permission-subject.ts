@@ -1,4 +1,5 @@
 import { readlinkSync, realpathSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { commandsIn } from './shell-commands'
 
@@ -84,11 +85,17 @@ function commandSubject(command: string): Subject {
   }
 }
 
+/** Some tools take a leading "~" for the home folder, some for a name: both places count. */
+const placesOf = (path: string): string[] =>
+  /^~(?=$|[\\/])/.test(path) ? [path, join(homedir(), path.slice(1))] : [path]
+
 /** All that a call touches; each has to be allowed. */
 export function subjectsOf(input: Record<string, unknown>, cwd: string): Subject[] {
   const subjects = [
     ...textsOf(input, COMMAND_KEYS).map(commandSubject),
-    ...textsOf(input, PATH_KEYS).map((path) => pathSubject(path, cwd)),
+    ...textsOf(input, PATH_KEYS)
+      .flatMap(placesOf)
+      .map((path) => pathSubject(path, cwd)),
   ]
   if (subjects.length > 0) return subjects
   const text = JSON.stringify(input)

@@ -1,7 +1,7 @@
 import { dirname, resolve } from 'node:path'
 import { changeExcerpt } from './change-excerpt'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
-import { decide, type Verdict } from './permission-decision'
+import { decide, LOOKING, type Verdict } from './permission-decision'
 import { readEffectiveRules, ruleFiles } from './permission-rule-files'
 import { realTarget, type Subject, slashes, subjectsOf } from './permission-subject'
 import { promptText } from './texts'
@@ -15,7 +15,7 @@ const NOBODY = 'This needs the consent of the user, and nobody is there to ask.'
  * the list of trusted folders, which lie beside the global rules, are no different, nor are we.
  */
 function changesRules(tool: string, subjects: Subject[], cwd: string): boolean {
-  if (!['edit', 'write'].includes(tool)) return false
+  if (LOOKING.has(tool)) return false
   const place = (path: string) => slashes(realTarget(resolve(path))).toLowerCase()
   const { global, workspace } = ruleFiles(cwd)
   const settingsFolder = global && dirname(place(global))

@@ -4,17 +4,6 @@ import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AppLog, parseLogLines } from './app-log'
 
-/** What still fits on the disk of an append that fails. */
-const fullDisk = vi.hoisted(() => ({ text: null as string | null }))
-vi.mock('node:fs', async (importActual) => {
-  const fs = await importActual<typeof import('node:fs')>()
-  const appendFileSync: typeof fs.appendFileSync = (file, data) => {
-    fs.appendFileSync(file, fullDisk.text ?? data)
-    if (fullDisk.text !== null) throw Object.assign(new Error('no space'), { code: 'ENOSPC' })
-  }
-  return { ...fs, appendFileSync }
-})
-
 let logPath: string
 beforeEach(async () => {
   logPath = join(await mkdtemp(join(tmpdir(), 'app-log-')), 'deep', 'app-log.jsonl')
@@ -69,7 +58,20 @@ test('entries go out by themselves, those that could not be written with a later
 
 test('a write cut short leaves neither half a line nor an entry twice', async () => {
   const failure = vi.spyOn(console, 'error').mockReturnValue()
-  const log = open()
+  /** What still fits on the disk of an append that fails. */
+  const fullDisk = { text: null as string | null }
+  const fs = await import('node:fs')
+  vi.resetModules()
+  vi.doMock('node:fs', () => ({
+    ...fs,
+    appendFileSync: (file: number, data: string) => {
+      fs.appendFileSync(file, fullDisk.text ?? data)
+      if (fullDisk.text !== null) throw Object.assign(new Error('no space'), { code: 'ENOSPC' })
+    },
+  }))
+  const { AppLog } = await import('./app-log')
+  vi.doUnmock('node:fs')
+  const log = new AppLog({ logPath, now: () => 1 })
   log.info('app', 'a')
   log.flushSync()
   await writeFile(logPath, '{"ts":1,"level":"in', { flag: 'a' })

@@ -1,5 +1,5 @@
 import { ChevronRight, FileCode, SquareArrowOutUpRight, Undo2 } from 'lucide-react'
-import { memo, useMemo } from 'react'
+import { memo } from 'react'
 import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
 import type { DiffFile } from './diff-files'
@@ -79,45 +79,46 @@ function DiffLinesTable({
   firstLine: number
   lastLine: number
 }) {
-  const { patch, lines: count, label } = file
-  const lines = useMemo(() => readDiffLines(patch, count), [patch, count])
-  const rows = Array.from({ length: lastLine - firstLine }, (_, index) => firstLine + index)
+  const lines = readDiffLines(file.patch, file, firstLine, lastLine)
   return (
     <table
       className="diff-lines"
-      aria-label={label}
-      aria-rowcount={count}
+      aria-label={file.label}
+      aria-rowcount={file.lines}
       style={{
-        minWidth: `calc(${Math.min(lines.columns, MAX_SHOWN_CHARS)}ch + var(--diff-gutter))`,
+        minWidth: `calc(${Math.min(file.columns, MAX_SHOWN_CHARS)}ch + var(--diff-gutter))`,
         marginTop: `calc(${firstLine} * var(--diff-line-height))`,
       }}
     >
       <tbody>
-        {rows.map((index) => (
-          <DiffRow key={index} index={index} lines={lines} />
+        {lines.map((line, index) => (
+          <DiffRow
+            // biome-ignore lint/suspicious/noArrayIndexKey: its place is all that a line is known by
+            key={firstLine + index}
+            index={firstLine + index}
+            {...line}
+          />
         ))}
       </tbody>
     </table>
   )
 }
 
-const shortened = ({ content }: DiffLine) =>
-  content.length > MAX_SHOWN_CHARS ? `${content.slice(0, MAX_SHOWN_CHARS)}…` : content
-
 const DiffRow = memo(function DiffRow({
   index,
-  lines,
-}: {
-  index: number
-  lines: ReturnType<typeof readDiffLines>
-}) {
-  const line = lines.at(index)
+  type,
+  content,
+  oldLine,
+  newLine,
+}: DiffLine & { index: number }) {
   return (
-    <tr className={`diff-line diff-${line.type}`} aria-rowindex={index + 1}>
-      <td>{line.oldLine}</td>
-      <td>{line.newLine}</td>
-      <td>{MARKERS[line.type]}</td>
-      <td>{shortened(line)}</td>
+    <tr className={`diff-line diff-${type}`} aria-rowindex={index + 1}>
+      <td>{oldLine}</td>
+      <td>{newLine}</td>
+      <td>{MARKERS[type]}</td>
+      <td>
+        {content.length > MAX_SHOWN_CHARS ? `${content.slice(0, MAX_SHOWN_CHARS)}…` : content}
+      </td>
     </tr>
   )
 })

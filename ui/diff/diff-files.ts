@@ -5,9 +5,9 @@ import {
   splitGitDiff,
 } from '../../shared/git-diff'
 import { DIFF_HEADER } from '../../shared/git-paths'
-import { countLines, type LineCounts } from './diff-lines'
+import { indexLines, type LineIndex } from './diff-lines'
 
-export interface DiffFile extends LineCounts {
+export interface DiffFile extends LineIndex {
   /** As it was cut: what a discard sends back must be the same to the last character. */
   patch: string
   /** Null when the names can't be read. */
@@ -20,12 +20,12 @@ export interface DiffFile extends LineCounts {
 
 const firstLine = (text: string) => text.slice(0, text.indexOf('\n'))
 
-/** One entry a file. Its lines are only counted; they are read once the user opens it. */
+/** One entry a file. Its lines are only counted; they are read when they are drawn. */
 export function parseDiff(diffText: string): DiffFile[] {
   return splitGitDiff(diffText).map((patch) => {
     const paths = gitDiffPaths(patch)
-    const { headerLength, ...counts } = countLines(patch)
-    const header = patch.slice(0, headerLength)
+    const index = indexLines(patch)
+    const header = patch.slice(0, index.headerLength)
     return {
       patch,
       paths,
@@ -33,7 +33,7 @@ export function parseDiff(diffText: string): DiffFile[] {
       isNew: header.includes('\nnew file mode'),
       isDeleted: header.includes('\ndeleted file mode'),
       canDiscard: canDiscardGitPatch(patch),
-      ...counts,
+      ...index,
     }
   })
 }

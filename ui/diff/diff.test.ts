@@ -30,12 +30,10 @@ test('a diff becomes files with their lines, read as they stand in the hunks', (
     ['café.c', 0, 0, false],
   ])
   expect(files.map(({ canDiscard }) => canDiscard)).toEqual([true, true, false, true])
-  const { patch, lines: count } = files[0]!
-  const lines = readDiffLines(patch, count)
-  const brief = Array.from({ length: count }, (_, index) => {
-    const { type, content, oldLine, newLine } = lines.at(index)
-    return [type, oldLine, newLine, content]
-  })
+  const notes = files[0]!
+  const brief = readDiffLines(notes.patch, notes, 0, notes.lines).map(
+    ({ type, content, oldLine, newLine }) => [type, oldLine, newLine, content],
+  )
   expect(brief).toEqual([
     ['hunk', undefined, undefined, '@@ -9,4 +9,3 @@ Title'],
     ['context', 9, 9, 'keep'],
@@ -52,6 +50,17 @@ test('a diff becomes files with their lines, read as they stand in the hunks', (
     paths: ['notes.md', 'new.txt', 'logo.png', 'old.c', 'café.c'],
   })
   expect(parseDiff(' \n')).toEqual([])
+})
+
+test('any part of a long file is found', () => {
+  const body = Array.from({ length: 1000 }, (_, line) => `-${line}\n+${line}!\n`).join('')
+  const [file] = parseDiff(`${header('long')}@@ -5,1000 +7,1000 @@\n${body}`)
+  expect(readDiffLines(file!.patch, file!, 1501, 1503)).toEqual([
+    { type: 'remove', content: '750', oldLine: 755 },
+    { type: 'add', content: '750!', newLine: 757 },
+  ])
+  expect(readDiffLines(file!.patch, file!, 1999, 2500)).toHaveLength(2)
+  expect(readDiffLines(file!.patch, file!, 2001, 2001)).toEqual([])
 })
 
 test('paths between the repository, the folder and the disk', () => {

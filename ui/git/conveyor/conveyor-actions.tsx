@@ -69,7 +69,7 @@ export function GitConveyorActions(props: ConveyorActionsProps) {
   return (
     <div className="conveyor">
       <div className="conveyor-row">
-        {status && (
+        {status?.folder && (
           <span className="conveyor-branch muted small" title={branch}>
             <GitBranch />
             <span className="truncate">

@@ -1,0 +1,202 @@
+import { execFileSync } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { eventually } from '../eventually'
+import { practiceGh } from '../gh'
+import { createProject, openApp } from './app'
+
+const START_TWICE_TIMEOUT_MS = 120_000
+const GITHUB_ADDRESS = 'https://github.com/acme/project.git'
+const SETTINGS =
+  '[user]\n\tname = Test\n\temail = test@example.com\n[init]\n\tdefaultBranch = main\n'
+
+/** A project whose origin has an address on GitHub, which leads to a bare repository beside it. */
+function createPublished(files: Record<string, string>) {
+  const { home, folder } = createProject(files)
+  writeFileSync(join(home, '.gitconfig'), SETTINGS)
+  const env = { ...process.env, HOME: home }
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { cwd: folder, encoding: 'utf8', env }).trimEnd()
+  const remote = join(home, 'remote.git')
+  git('init', '--quiet')
+  git('add', '.')
+  git('commit', '--quiet', '--message', 'Start')
+  git('clone', '--quiet', '--bare', '.', remote)
+  git('remote', 'add', 'origin', GITHUB_ADDRESS)
+  git('config', `url.${remote}.insteadOf`, GITHUB_ADDRESS)
+  git('fetch', '--quiet')
+  git('branch', '--quiet', '--set-upstream-to', 'origin/main')
+  const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
+  const read = (name: string) => readFileSync(join(folder, name), 'utf8')
+  return { home, folder, remote, git, write, read }
+}
+
+/** Takes the place of the browser that addresses open in. */
+function practiceOpener(folder: string) {
+  const log = join(folder, 'opened')
+  const program = join(folder, 'xdg-open')
+  writeFileSync(program, `#!/bin/sh\necho "$1" >> '${log}'\n`)
+  chmodSync(program, 0o755)
+  return () => (existsSync(log) ? readFileSync(log, 'utf8').trim().split('\n') : [])
+}
+
+function controls(page: Page) {
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  const message = page.getByLabel('Commit message')
+  return {
+    button,
+    message,
+    /** Of the question in front. */
+    answer: (name: string) => page.getByRole('dialog').getByRole('button', { name }).click(),
+    async commit(text: string, name = 'Commit') {
+      await button(name).click()
+      await message.fill(text)
+      await message.press('Control+Enter')
+    },
+  }
+}
+
+test('a commit takes what is shown or staged, and a refused one loses nothing', async () => {
+  const files = { 'a.txt': 'a\n', 'b.txt': 'b\n', 'c.txt': 'c\n' }
+  const { home, folder, git, write } = createPublished(files)
+  const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
+  const { button, message, commit } = controls(page)
+  const committed = () => git('show', '--name-only', '--format=').split('\n')
+
+  await page.getByText('Vell running').waitFor()
+  for (const name of ['a.txt', 'b.txt', 'c.txt', 'new.txt']) write(name, `${name}\n`)
+  await page.keyboard.press('Control+g')
+  await page.getByText('main · 4 changed').waitFor()
+  await button('Commit').click()
+  await page.getByText('1 new file will not be committed.').waitFor()
+  await page.getByRole('checkbox', { name: 'new.txt' }).check()
+  await message.fill('Four files')
+  await message.press('Control+Enter')
+  await page.getByText(/^Committed [0-9a-f]{8}\.$/).waitFor()
+  expect(committed()).toEqual(['a.txt', 'b.txt', 'c.txt', 'new.txt'])
+
+  // A hook refuses: the text comes back with its reason, and git is as it was.
+  git('update-index', '--skip-worktree', 'c.txt')
+  for (const name of ['a.txt', 'b.txt', 'more.txt']) write(name, 'again\n')
+  const hook = join(folder, '.git/hooks/pre-commit')
+  mkdirSync(join(folder, '.git/hooks'), { recursive: true })
+  writeFileSync(hook, '#!/bin/sh\necho "Mind the gap"\nexit 1\n')
+  chmodSync(hook, 0o755)
+  const state = () => [git('status', '--porcelain'), git('ls-files', '-t', '--stage')]
+  const before = state()
+  await page.getByText('main · 3 changed').waitFor()
+  await button('Commit').click()
+  await page.getByRole('checkbox', { name: 'more.txt' }).check()
+  await message.fill('A long message')
+  await message.press('Control+Enter')
+  await page.getByRole('dialog').getByText('Mind the gap').waitFor()
+  expect(await message.inputValue()).toBe('A long message')
+  expect(await page.getByRole('checkbox', { name: 'more.txt' }).isChecked()).toBe(true)
+  expect(state()).toEqual(before)
+  rmSync(hook)
+  await button('Close dialog').click()
+
+  git('add', 'b.txt')
+  await button('Working').click()
+  await page.getByText('1 file', { exact: true }).waitFor()
+  await commit('Staged')
+  await page.getByText(/^Committed/).waitFor()
+  expect(committed()).toEqual(['b.txt'])
+})
+
+test(
+  'a topic is pushed under its own name, and becomes a pull request',
+  async () => {
+    const { home, folder, remote, git, write } = createPublished({ 'a.txt': 'a\n' })
+    const gh = practiceGh(join(home, 'gh'), { 'acme/project': remote })
+    const opened = practiceOpener(join(home, 'gh'))
+    const other = join(home, 'other')
+    mkdirSync(other)
+    git('switch', '--quiet', '--create', 'topic', '--track', 'origin/main')
+    write('a.txt', 'new\n')
+    const onRemote = () => git('ls-remote', '--heads', remote).replaceAll('\t', ' ').split('\n')
+    const start = git('rev-parse', 'HEAD')
+
+    const options = {
+      home,
+      folder,
+      env: { PATH: gh.path },
+      settings: { openToHomeOnLaunch: false },
+    }
+    const app = await openApp({ ...options, keepHome: true })
+    const { page } = app
+    const { button, answer, commit } = controls(page)
+    await page.getByText('Vell running').waitFor()
+    await page.evaluate((path) => window.vellDesktop.workspace.create('other', path), other)
+    await page.reload()
+    await page.getByText('Vell running').waitFor()
+    await page.keyboard.press('Control+g')
+    await page.getByText('topic · 1 changed').waitFor()
+
+    // Another project comes up while the question is open: nothing is pushed.
+    await commit('On a topic', 'Commit + Push')
+    await page.getByText('Push topic to origin/topic?').waitFor()
+    await page.keyboard.press('Control+Shift+BracketRight')
+    await page.locator('[aria-current="page"]', { hasText: 'other' }).waitFor()
+    await answer('Push')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await page.keyboard.press('Control+Shift+BracketLeft')
+    await button('Push').click()
+    await page.getByText('Push topic to origin/topic?').waitFor()
+    expect(onRemote()).toEqual([`${start} refs/heads/main`])
+
+    await answer('Push')
+    await page.getByText('Branch pushed.').waitFor()
+    const head = git('rev-parse', 'topic')
+    expect(onRemote()).toEqual([`${start} refs/heads/main`, `${head} refs/heads/topic`])
+
+    await button('PR').click()
+    await page.getByLabel('Title').fill('My topic')
+    await button('Create PR').click()
+    await page.getByText('Pull request created.').waitFor()
+    await button(/^Open PR #1/).waitFor()
+    const [pull] = gh.pulls()
+    expect(pull).toMatchObject({ title: 'My topic', base: 'main', branch: 'topic' })
+    await eventually(() => expect(opened()).toEqual([pull?.url]))
+    await app.close()
+
+    const { page: later } = await openApp(options)
+    await later.getByText('Vell running').waitFor()
+    await later.keyboard.press('Control+g')
+    await later.getByRole('button', { name: 'Open PR #1' }).waitFor()
+  },
+  START_TWICE_TIMEOUT_MS,
+)
+
+test('what is rejected goes back to its staged text, unless it has changed since', async () => {
+  const { home, folder, git, write, read } = createPublished({ 'a.txt': 'committed\n' })
+  write('a.txt', 'staged\n')
+  git('add', '.')
+  write('a.txt', 'working\n')
+  write('new.txt', 'new\n')
+  const staged = git('diff', '--cached')
+  const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
+  await page.getByText('Vell running').waitFor()
+  await page.keyboard.press('Control+g')
+  const reject = page.getByRole('button', { name: 'Discard changes in shown files' })
+  const confirm = page.getByRole('dialog').getByRole('button', { name: 'Reject' })
+
+  await page.getByText('2 files', { exact: true }).waitFor()
+  await reject.click()
+  write('new.txt', 'written by somebody else\n')
+  await confirm.click()
+  await page.getByRole('alert').getByText('no longer current').waitFor()
+  expect([read('a.txt'), read('new.txt')]).toEqual(['working\n', 'written by somebody else\n'])
+
+  // The list has taken up the change meanwhile.
+  await page.getByRole('button', { name: /^new\.txt/ }).click()
+  await page.getByRole('cell', { name: 'written by somebody else' }).waitFor()
+  await reject.click()
+  await confirm.click()
+  await page.getByText('Working tree is clean').waitFor()
+  expect(read('a.txt')).toBe('staged\n')
+  expect(existsSync(join(folder, 'new.txt'))).toBe(false)
+  expect(git('diff', '--cached')).toBe(staged)
+})

@@ -12,7 +12,6 @@ import {
 const SOURCE_BADGE: Record<string, string> = {
   skill: 'special',
   prompt: 'info',
-  builtin: 'success',
   extension: 'warning',
 }
 

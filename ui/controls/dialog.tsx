@@ -98,7 +98,7 @@ export function DialogBox({
       tabIndex={-1}
       onKeyDown={keepTabInside}
     >
-      <header>
+      <div className="dialog-head">
         <h2 id={headingId}>{heading}</h2>
         {hide && (
           <IconButton title={hide.title} onClick={hide.run}>
@@ -108,7 +108,7 @@ export function DialogBox({
         <IconButton title={closeTitle ?? t('common.cancel')} onClick={onCancel}>
           <X />
         </IconButton>
-      </header>
+      </div>
       <div className="dialog-body">
         <PromptBody text={body} />
         {children}

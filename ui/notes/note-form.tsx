@@ -47,7 +47,7 @@ export function NoteForm({
   return (
     <section className="page notes note-form" aria-label={heading}>
       <header className="page-heading notes-header">
-        <h2>{heading}</h2>
+        <h1>{heading}</h1>
       </header>
       <div className="note-form-fields">
         <label htmlFor={`${id}-title`}>{t('notes.form.titleLabel')}</label>

@@ -23,7 +23,7 @@ export function NoteReadView({
           <ArrowLeft />
           {t('notes.backButton')}
         </button>
-        <h2 className="truncate">{note.title}</h2>
+        <h1 className="truncate">{note.title}</h1>
         <ScopeBadge note={note} label={scopeLabel} />
         <div className="note-actions">
           <NoteButtons {...actions} />

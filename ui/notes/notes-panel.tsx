@@ -67,7 +67,7 @@ export function NotesPanel() {
     <section className="page notes" aria-label={t('notes.title')}>
       <header className="page-heading notes-header">
         <StickyNote />
-        <h2>{t('notes.title')}</h2>
+        <h1>{t('notes.title')}</h1>
         <button type="button" className="primary" onClick={() => writeNote(newNote())}>
           <Plus />
           {t('notes.newNoteButton')}

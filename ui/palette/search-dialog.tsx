@@ -70,7 +70,7 @@ export function SearchDialog({
         <div id={listId} className="palette-list" role="listbox" aria-label={label}>
           {children}
         </div>
-        <footer className="muted">{hint}</footer>
+        <p className="palette-hint muted">{hint}</p>
       </div>
     </DialogOverlay>
   )

@@ -69,7 +69,7 @@ function Header({ groups }: { groups: SessionGroup[] }) {
   return (
     <header className="page-heading sessions-header">
       <FolderOpen />
-      <h2>{t('sessions.title')}</h2>
+      <h1>{t('sessions.title')}</h1>
       <span className="badge">
         {t('sessions.header.sessionCount', { count: sessionCount })}
         {' · '}

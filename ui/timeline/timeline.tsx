@@ -11,8 +11,10 @@ import { TimelineEntry } from './timeline-entry'
 
 /** Where the session can be forked, how the sessions descend, and what the agent does. */
 export function Timeline() {
+  const { t } = useTranslation()
   return (
     <div className="page timeline">
+      <h1 className="visually-hidden">{t('sidebar.nav.timeline')}</h1>
       <Branches />
       <AgentLog />
     </div>
@@ -117,7 +119,8 @@ function AgentLog() {
           <p className="muted small">{t('timeline.emptyHint')}</p>
         </div>
       ) : (
-        <ol className="timeline-entries">
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
+        <ol className="timeline-entries" tabIndex={0} aria-label={t('timeline.heading')}>
           {events.map((event) => (
             <TimelineEntry key={event.id} event={event} />
           ))}

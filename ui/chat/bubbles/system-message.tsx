@@ -1,14 +1,21 @@
-import { Square } from 'lucide-react'
+import { CircleAlert, Square } from 'lucide-react'
 import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import type { ChatMessage } from '../../model/messages/types'
 import { useAppStore } from '../../store'
+import { reasonIn } from '../model/failure-reason'
 
 export function SystemMessage({ message }: { message: ChatMessage }) {
   const { t } = useTranslation()
+  const { content, isError = false } = message
+  const reason = isError ? reasonIn(content) : undefined
   return (
-    <div className={`chat-note${message.isError ? ' error' : ''}`}>
-      <span>{message.content}</span>
+    <div className={`chat-note${isError ? ' error' : ''}`}>
+      {isError && <CircleAlert />}
+      <div>
+        {reason ?? content}
+        {reason !== undefined && <span className="chat-note-source">{content}</span>}
+      </div>
       {message.historyTruncation && (
         <button
           type="button"

@@ -1,7 +1,7 @@
-import type { ElementContent } from 'hast'
+import type { Element, ElementContent } from 'hast'
 import { toJsxRuntime } from 'hast-util-to-jsx-runtime'
-import type { Html, Parents, RootContent } from 'mdast'
-import { type State, toHast } from 'mdast-util-to-hast'
+import type { Html, ListItem, Parents, RootContent } from 'mdast'
+import { defaultHandlers, type State, toHast } from 'mdast-util-to-hast'
 import { Fragment, memo, type ReactNode } from 'react'
 import { jsx, jsxs } from 'react/jsx-runtime'
 import { elements } from './elements'
@@ -15,6 +15,22 @@ function asText(_: State, { value }: Html, parent: Parents | undefined): Element
   if (!BLOCK_PARENTS.has(parent?.type)) return text
   const properties = { className: ['markdown-plain'] }
   return { type: 'element', tagName: 'p', properties, children: [text] }
+}
+
+const textOf = (node: ElementContent): string =>
+  node.type === 'text' ? node.value : 'children' in node ? node.children.map(textOf).join('') : ''
+
+/** The box of a task is named by the task's first lines. */
+function withNamedBox(state: State, item: ListItem, parent: Parents | undefined): Element {
+  const element = defaultHandlers.listItem(state, item, parent)
+  const first = element.children.find((child) => child.type === 'element')
+  const line = first?.tagName === 'p' ? first : element
+  const box = line.children.find((child) => child.type === 'element' && child.tagName === 'input')
+  if (box?.type === 'element') {
+    const [name = ''] = line.children.map(textOf).join('').trim().split('\n', 1)
+    box.properties.ariaLabel = name || undefined
+  }
+  return element
 }
 
 /** Kept with the block, for the next view that shows the same. */
@@ -31,7 +47,10 @@ export const MarkdownBlock = memo(function MarkdownBlock({ nodes }: { nodes: Roo
 function draw(nodes: RootContent[]): ReactNode {
   const tree = toHast(
     { type: 'root', children: nodes },
-    { handlers: { html: asText }, footnoteLabelProperties: { className: ['visually-hidden'] } },
+    {
+      handlers: { html: asText, listItem: withNamedBox },
+      footnoteLabelProperties: { className: ['visually-hidden'] },
+    },
   )
   if (tree.type === 'root' || tree.type === 'element') replaceMathElements(tree)
   return toJsxRuntime(tree, { Fragment, jsx, jsxs, components: elements, ignoreInvalidStyle: true })

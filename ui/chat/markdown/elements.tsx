@@ -6,6 +6,7 @@ import {
   type MouseEvent,
   type ReactNode,
   useContext,
+  useState,
 } from 'react'
 import type { ContextMenuItem } from '../../controls/context-menu'
 import { CopyButton } from '../../controls/copy-button'
@@ -63,8 +64,18 @@ function Link({ href, children, ...props }: ComponentProps<'a'>) {
   )
 }
 
+/** What can't be loaded is a link with the image's text. */
 function Image({ src, alt, title }: ComponentProps<'img'>) {
-  return <img src={safeAddress(src)} alt={alt} title={title} />
+  const [hasFailed, setHasFailed] = useState(false)
+  const address = safeAddress(src)
+  if (!address || hasFailed) {
+    return (
+      <Link href={address} title={title}>
+        {alt || address}
+      </Link>
+    )
+  }
+  return <img src={address} alt={alt} title={title} onError={() => setHasFailed(true)} />
 }
 
 function useCodeMenu(text: string) {

@@ -49,7 +49,7 @@ test.each([
   ['a <b>word</b>', 'a &lt;b&gt;word&lt;/b&gt;'],
   ['<p>a</p>\n\n<p>b</p>', '&lt;p&gt;a&lt;/p&gt;</p><p '],
   ['[a](javascript:alert(1))', '<a>a</a>'],
-  ['![a](javascript:alert(1))', '<img alt="a"/>'],
+  ['![a](javascript:alert(1))', '<a>a</a>'],
   ['\\(\\href{javascript:alert(1)}{x}\\)', 'katex'],
   ['```svg\n<svg onload="alert(1)"></svg>\n```', 'src="data:image/svg+xml;utf8,%3Csvg%20onload'],
 ])('%j does nothing', (text, shown) => {
@@ -63,6 +63,15 @@ test('only a whole SVG document is drawn as an image', () => {
   expect(draw(`\`\`\`\n<?xml version="1.0"?>\n${svg}\n\`\`\``)).toContain('Rendered SVG')
   expect(draw(`\`\`\`\n${svg} and more\n\`\`\``)).not.toContain('Rendered SVG')
   expect(draw('```\n<svgx></svg>\n```')).not.toContain('Rendered SVG')
+})
+
+test('the box of a task has its text for a name', () => {
+  const html = draw('- [x] **sow** seeds\n  - [ ] water\n\n- [ ] reap')
+  expect([...html.matchAll(/aria-label="(.*?)"/g)].map(([, name]) => name)).toEqual([
+    'sow seeds',
+    'water',
+    'reap',
+  ])
 })
 
 test('footnotes and links by name find their ends across blocks', () => {

@@ -54,7 +54,7 @@ export function ModelSelector({
         type="button"
         className="quiet"
         title={t('models.selector.currentModelTitle', { model: label, hint })}
-        aria-label={t('models.selector.selectModel')}
+        aria-label={`${t('models.selector.selectModel')}: ${label}`}
         aria-expanded={isOpen}
         onClick={() => useAppStore.getState().setModelPickerOpen(!isOpen)}
       >
@@ -67,12 +67,15 @@ export function ModelSelector({
 }
 
 function modelLabel({ sessionState, settings }: AppStore): string | null {
-  const name = sessionState?.model?.name
-  if (typeof name === 'string' && name) return name
+  const model = sessionState?.model
+  if (typeof model?.name === 'string' && model.name) return model.name
+  if (model) return fullName(model.provider, model.id)
   const { defaultProvider, defaultModel } = settings ?? {}
-  if (!defaultModel) return null
-  return defaultProvider ? `${defaultProvider}/${defaultModel}` : defaultModel
+  return defaultModel ? fullName(defaultProvider, defaultModel) : null
 }
+
+const fullName = (provider: string | undefined | null, id: string) =>
+  provider ? `${provider}/${id}` : id
 
 function selectModelHint(state: AppStore, t: Translate): string {
   const agent = selectAgentLabel(state)

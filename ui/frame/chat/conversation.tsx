@@ -42,6 +42,7 @@ export function Conversation({
 
   return (
     <>
+      <h1 className="visually-hidden">{t('sidebar.nav.chat')}</h1>
       <div
         ref={scrollerRef}
         className="chat-scroller"

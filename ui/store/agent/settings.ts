@@ -2,7 +2,7 @@ import type { PermissionMode } from '../../../shared/types/permissions'
 import { isRecord, messageOf } from '../../../shared/values'
 import { expectSuccess } from '../../failures'
 import { t } from '../../i18n'
-import { addNotice } from '../chat/messages'
+import { addFailure } from '../chat/messages'
 import { whileShown } from '../shown/questions'
 import { type ReportedModel, readModel } from '../shown/reported'
 import type { Slice } from '../store'
@@ -47,7 +47,7 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
         }
         expectSuccess(await window.vellDesktop.model.set(provider, modelId))
       } catch (error) {
-        addNotice(get, t('store.messages.modelError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.modelError', { detail: messageOf(error) }))
         return
       }
       try {

@@ -62,6 +62,10 @@ export function addNotice(
   get().addMessage(notice(content, extra))
 }
 
+/** Tells the user what went wrong. */
+export const addFailure = (get: GetStore, content: string): void =>
+  addNotice(get, content, { isError: true })
+
 export function notice(
   content: string,
   extra?: Pick<ChatMessage, 'isError' | 'historyTruncation'>,

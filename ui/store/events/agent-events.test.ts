@@ -139,6 +139,7 @@ test.each([
   [{ aborted: true }, 'Compaction aborted.', 'error'],
   [{ errorMessage: 'too short' }, 'Error: too short', 'error'],
   [{ result: { summary: 'short' } }, 'Context compacted.', 'success'],
+  [{}, 'Compacting context (manual)...', 'success'],
 ])('a compaction that ends with %j is told as it went', async (outcome, told, status) => {
   const { emit, get } = await openStore()
   emit({ type: 'compaction_start', reason: 'manual' }, { type: 'compaction_end', ...outcome })

@@ -19,7 +19,7 @@ import {
   timelineEvent,
 } from '../../model/timeline/entries'
 import { normalizeVellCommands } from '../agent/settings'
-import { addNotice } from '../chat/messages'
+import { addFailure, addNotice } from '../chat/messages'
 import { streamDelta, streamedField } from '../chat/streamed-text'
 import { endTool, startTool, streamToolCall, updateTool } from '../chat/tool-calls'
 import { commitAnswer, completeTurn } from '../chat/turn'
@@ -111,7 +111,7 @@ const HANDLERS = new Map<string, Handler>(
       commitAnswer(set, get, message)
       const error = turnErrorText(message)
       chatMemory().hasTurnFailed = error !== null
-      if (error !== null) addNotice(get, t('store.messages.error', { detail: error }))
+      if (error !== null) addFailure(get, t('store.messages.error', { detail: error }))
       addEntry(
         get,
         error === null
@@ -209,20 +209,18 @@ const HANDLERS = new Map<string, Handler>(
     },
 
     compaction_end: (set, get, { aborted, result, errorMessage }) => {
-      const isCompacted = !aborted && Boolean(result)
-      const outcome = isCompacted
-        ? t('store.messages.contextCompacted')
-        : aborted
-          ? t('store.messages.compactionAborted')
-          : t('store.messages.error', {
-              detail: String(errorMessage || t('store.messages.unknownError')),
-            })
-      addNotice(get, outcome, isCompacted ? undefined : { isError: true })
-      closeEntry(set, ({ type }) => type === 'compaction', isCompacted)
+      const failure = aborted
+        ? t('store.messages.compactionAborted')
+        : errorMessage
+          ? t('store.messages.error', { detail: String(errorMessage) })
+          : null
+      if (failure) addFailure(get, failure)
+      else if (result) addNotice(get, t('store.messages.contextCompacted'))
+      closeEntry(set, ({ type }) => type === 'compaction', !failure)
       addEntry(get, {
         type: 'compaction',
-        title: isCompacted ? t('timeline.compactionComplete') : outcome,
-        status: isCompacted ? 'success' : 'error',
+        title: failure ?? t('timeline.compactionComplete'),
+        status: failure ? 'error' : 'success',
       })
     },
 

@@ -12,7 +12,7 @@ import { t } from '../../i18n'
 import { generateId } from '../../ids'
 import { type ComposedPrompt, draftOfPrompt } from '../../model/prompts/compose-prompt'
 import { sessionIdOfFile } from '../../model/sessions/session-id'
-import { addNotice } from '../chat/messages'
+import { addFailure } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
 import { shownSession } from '../shown/identity'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../shown/list'
@@ -157,13 +157,13 @@ function reportFailure(
   isTarget: () => boolean,
   detail: string,
 ): void {
-  if (isTarget()) addNotice(get, t('store.messages.error', { detail }))
+  if (isTarget()) addFailure(get, t('store.messages.error', { detail }))
   else get().returnToComposer(workspaceId, draftOfPrompt(prompt))
 }
 
 /** Closes a turn that the agent never ran: it refused the prompt, or a command answered it. */
 export function endTurnWithoutAgent(set: SetStore, get: GetStore, refusal?: string): void {
-  if (refusal !== undefined && get().isStreaming) addNotice(get, refusalText(refusal))
+  if (refusal !== undefined && get().isStreaming) addFailure(get, refusalText(refusal))
   forgetPrompt()
   set(idleTurnState())
   void get().refreshSessionState()

@@ -23,6 +23,7 @@ export function withPromptRefusal(
       role: 'system',
       content: refusalText(runtime.promptRefusal),
       timestamp: Date.now(),
+      isError: true,
     },
   ]
 }

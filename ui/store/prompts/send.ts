@@ -2,7 +2,7 @@ import { messageOf } from '../../../shared/values'
 import { expectSuccess } from '../../failures'
 import { t } from '../../i18n'
 import { draftOfPrompt, type SendPromptOptions } from '../../model/prompts/compose-prompt'
-import { addNotice } from '../chat/messages'
+import { addFailure } from '../chat/messages'
 import { whileShown } from '../shown/questions'
 import type { GetStore, Slice } from '../store'
 import { shownWorkspaceId } from './composer'
@@ -53,6 +53,6 @@ async function sendToTurn(
     expectSuccess(await window.vellDesktop.commands[command](message))
   } catch (error) {
     consumeLocalEcho(message)
-    addNotice(get, t(failure, { detail: messageOf(error) }))
+    addFailure(get, t(failure, { detail: messageOf(error) }))
   }
 }

@@ -1,7 +1,7 @@
 import { isWorking } from '../../../shared/agent-activity'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { t } from '../../i18n'
-import { addNotice } from '../chat/messages'
+import { addFailure } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
 import { acceptedPromptAwaitsRun } from '../prompts/agent-runs'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
@@ -68,7 +68,7 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
       const hasEnded = runtime.activity === 'failed' && known && known.activity !== 'failed'
       if (hasEnded && (isWorking(known) || acceptedPromptAwaitsRun())) {
         const detail = runtime.error || t('errors.vell.processExited')
-        addNotice(get, t('store.messages.error', { detail }))
+        addFailure(get, t('store.messages.error', { detail }))
         holdSendQueue(set, get)
       }
     } else if (isWorking(runtime) && !isStreaming && (!sessionLoading || wasShown)) {

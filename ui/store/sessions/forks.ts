@@ -6,7 +6,7 @@ import type { ChatMessage } from '../../model/messages/types'
 import { draftOfPrompt } from '../../model/prompts/compose-prompt'
 import { forkPointForUserMessage, normalizeForkMessages } from '../../model/sessions/fork-points'
 import { buildLineageTree, type SessionLineageNode } from '../../model/sessions/lineage'
-import { addNotice } from '../chat/messages'
+import { addFailure } from '../chat/messages'
 import { shownWorkspaceId } from '../prompts/composer'
 import { whileUserStays } from '../shown/questions'
 import type { GetStore, Slice } from '../store'
@@ -135,7 +135,7 @@ async function forkBefore(
     return true
   } catch (error) {
     if (isStaying()) {
-      addNotice(get, t('store.messages.editResendError', { detail: messageOf(error) }))
+      addFailure(get, t('store.messages.editResendError', { detail: messageOf(error) }))
     }
     return false
   }

@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/types/sessions'
 import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
-import { addNotice } from '../chat/messages'
+import { addFailure } from '../chat/messages'
 import { shownSession } from '../shown/identity'
 import { leaveChat } from '../shown/leave-chat'
 import { whileShownCloses } from '../shown/navigation'
@@ -110,14 +110,14 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
       try {
         set({ archivedSessions: bySession(await window.vellDesktop.session.archive(sessionId)) })
       } catch (error) {
-        addNotice(get, t('store.messages.archiveError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.archiveError', { detail: messageOf(error) }))
       }
     },
     unarchiveSession: async (sessionId) => {
       try {
         set({ archivedSessions: bySession(await window.vellDesktop.session.unarchive(sessionId)) })
       } catch (error) {
-        addNotice(get, t('store.messages.unarchiveError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.unarchiveError', { detail: messageOf(error) }))
       }
     },
     toggleShowArchived: () => set(({ showArchived }) => ({ showArchived: !showArchived })),
@@ -141,7 +141,7 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
         return result
       } catch (error) {
         const detail = messageOf(error)
-        addNotice(get, t('store.messages.deleteError', { detail }))
+        addFailure(get, t('store.messages.deleteError', { detail }))
         return { ok: false, method: 'unlink', error: detail, replacementSessionPath: null }
       }
     },

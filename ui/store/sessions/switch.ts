@@ -2,7 +2,7 @@ import { isWorking } from '../../../shared/agent-activity'
 import { messageOf } from '../../../shared/values'
 import { inBackground, refusalOf } from '../../failures'
 import { t } from '../../i18n'
-import { addNotice } from '../chat/messages'
+import { addFailure } from '../chat/messages'
 import { shownWorkspaceId } from '../prompts/composer'
 import { returnQueuedFor } from '../prompts/send-queue'
 import { leaveChat } from '../shown/leave-chat'
@@ -91,7 +91,7 @@ async function showSession(
   const fail = (content: string) => {
     returnQueuedFor(get, shownWorkspaceId(get()), path)
     set({ sessionLoading: false, awaitedSessionFile: null, ...idleTurnState() })
-    addNotice(get, content)
+    addFailure(get, content)
   }
   leaveSession(get().activeSessionRuntimeId)
   leaveChat(set, { sessionLoading: true, awaitedSessionFile: path, activeSessionRuntimeId: null })

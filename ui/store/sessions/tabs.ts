@@ -3,7 +3,7 @@ import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
 import { refusalOf } from '../../failures'
 import { t } from '../../i18n'
-import { addNotice } from '../chat/messages'
+import { addFailure } from '../chat/messages'
 import { leaveChat } from '../shown/leave-chat'
 import { scheduleSessionListRefresh } from '../shown/list'
 import { idleTurnState } from '../shown/live-turn'
@@ -41,7 +41,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
       if (!isCurrent()) return
       const refusal = refusalOf(runtime)
       if (refusal !== null) {
-        addNotice(get, refusal || t('store.messages.cannotCreateSession'))
+        addFailure(get, refusal || t('store.messages.cannotCreateSession'))
         set(idleTurnState())
         resumeLoading(set, get)
         return
@@ -54,7 +54,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
       scheduleSessionListRefresh(get)
     } catch (error) {
       if (!isCurrent()) return
-      addNotice(get, t('store.messages.newSessionError', { detail: messageOf(error) }))
+      addFailure(get, t('store.messages.newSessionError', { detail: messageOf(error) }))
       resumeLoading(set, get)
     }
   },
@@ -83,7 +83,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
       if (wasShown && isStaying()) await showNextTab(set, get, closed.replacementSessionPath)
       await get().refreshSessionList()
     } catch (error) {
-      addNotice(get, t('store.messages.closeSessionError', { detail: messageOf(error) }))
+      addFailure(get, t('store.messages.closeSessionError', { detail: messageOf(error) }))
     }
   },
   handleSessionRuntime: (runtime) => followRuntime(set, get, runtime),

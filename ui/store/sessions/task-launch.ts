@@ -1,6 +1,6 @@
 import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
-import { addNotice } from '../chat/messages'
+import { addFailure, addNotice } from '../chat/messages'
 import { scheduleSessionListRefresh } from '../shown/list'
 import { beginNavigation, whileMainMoves } from '../shown/navigation'
 import type { GetStore, SetStore } from '../store'
@@ -42,7 +42,7 @@ export async function launchTask(
     return true
   } catch (error) {
     if (isCurrent()) {
-      addNotice(get, t('store.messages.taskLaunchError', { detail: messageOf(error) }))
+      addFailure(get, t('store.messages.taskLaunchError', { detail: messageOf(error) }))
       resumeLoading(set, get)
     }
     return false

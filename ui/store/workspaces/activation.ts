@@ -3,7 +3,7 @@ import { messageOf } from '../../../shared/values'
 import { inBackground } from '../../failures'
 import { t } from '../../i18n'
 import { workspaceHasLiveVell } from '../agent/process'
-import { addNotice } from '../chat/messages'
+import { addFailure } from '../chat/messages'
 import { returnQueuedFor } from '../prompts/send-queue'
 import { chatInFront } from '../sessions/switch'
 import { leaveChat } from '../shown/leave-chat'
@@ -68,7 +68,7 @@ export async function showWorkspace(
     // First, while the composer still stands there: on leaving it saves its text over any other.
     if (isLatest() || get().awaitedWorkspaceId !== id) returnQueuedFor(get, id)
     if (isLatest()) set({ awaitedWorkspaceId: null })
-    addNotice(get, t('store.messages.switchWorkspaceError', { detail: messageOf(error) }))
+    addFailure(get, t('store.messages.switchWorkspaceError', { detail: messageOf(error) }))
     return false
   }
 }

@@ -5,7 +5,7 @@ import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
 import { workspaceOn } from '../../model/workspaces/workspace-on'
-import { addNotice } from '../chat/messages'
+import { addFailure, addNotice } from '../chat/messages'
 import { withoutHeld, withoutWorkspaceQueue } from '../prompts/queued'
 import type { Slice } from '../store'
 import { type ActivationOptions, adoptMainSideActivation, showWorkspace } from './activation'
@@ -107,7 +107,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         await get().loadWorkspaces()
         await adoptMainSideActivation(set, get, previousId)
       } catch (error) {
-        addNotice(get, t('store.messages.createWorkspaceError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.createWorkspaceError', { detail: messageOf(error) }))
       }
     },
     createWorktreeTab: () => {
@@ -134,7 +134,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         await window.vellDesktop.linkedTask.addRepo(activeWorkspace.id, folder)
         await get().loadWorkspaces()
       } catch (error) {
-        addNotice(get, t('store.messages.addRepositoryError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.addRepositoryError', { detail: messageOf(error) }))
       }
     },
     openFolderAsWorkspace: async (folder) => {
@@ -142,7 +142,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
       try {
         const { exists, isDirectory } = await window.vellDesktop.system.pathKind(folder)
         if (!exists || !isDirectory) {
-          addNotice(get, t('store.messages.notAFolder', { path: folder }))
+          addFailure(get, t('store.messages.notAFolder', { path: folder }))
           set({ currentView: 'chat' })
           return false
         }
@@ -160,7 +160,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         set({ currentView: 'chat' })
         return true
       } catch (error) {
-        addNotice(get, t('store.messages.openFolderError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.openFolderError', { detail: messageOf(error) }))
         return false
       }
     },
@@ -193,7 +193,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
           addNotice(get, t('store.messages.tabClosedWorktreePreserved', { path }))
         }
       } catch (error) {
-        addNotice(get, t('store.messages.removeWorkspaceError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.removeWorkspaceError', { detail: messageOf(error) }))
       }
     },
     renameWorkspace: async (workspaceId, name) => {
@@ -224,7 +224,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         if (isActive) set({ previewTarget: null, editorDirty: false })
         if (needsRestart) await get().restartVell()
       } catch (error) {
-        addNotice(get, t('store.messages.changeFolderError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.changeFolderError', { detail: messageOf(error) }))
       }
     },
     reorderProjectTab: (sourceId, targetId, placement) => {

@@ -1,17 +1,8 @@
 import { realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { AgentEngineKind, VellStartOptions } from '../../shared/types/agent'
+import { getQorAgentDir, getVellAgentDir } from '../agent/agent-home'
 import { isPathWithin } from '../base/confinement'
-
-const homeDir = () => process.env.HOME ?? process.env.USERPROFILE ?? ''
-
-function getVellAgentDir(): string {
-  return process.env.VELL_CODING_AGENT_DIR || join(homeDir(), '.vell', 'agent')
-}
-
-function getQorAgentDir(): string {
-  return process.env.QOR_CODING_AGENT_DIR || join(homeDir(), '.qor', 'agent')
-}
 
 export const getSessionsRoot = (): string => join(getVellAgentDir(), 'sessions')
 export const getQorSessionsRoot = (): string => join(getQorAgentDir(), 'sessions')

@@ -17,6 +17,8 @@ import {
 import { findLatestProjectSession, isLastSessionForeign } from '../sessions/project-sessions'
 import { engineForBoundSession } from '../sessions/session-roots'
 import { verdaneKeyEnv, verdaneKeyStore } from '../settings/verdane/key-store'
+import { teamEnv } from '../teams/team-environment'
+import { teamSettingsStore } from '../teams/team-settings'
 import { agentEnvironment } from './agent-environment'
 
 const TEXT_FIELDS = ['cwd', 'model', 'provider', 'sessionPath', 'forkSessionPath'] as const
@@ -148,7 +150,11 @@ export async function applyPermissionModeToStartOptions(
   const localesDir = join(dirname(permissions), 'locales')
   const own = agentEnvironment({ mode, engine, cwd: options.cwd, localesDir, asksUser })
   const verdane = verdaneKeyEnv(await verdaneKeyStore.getSavedKey(), process.env)
-  return { ...options, args, env: { ...options.env, ...own, ...verdane } }
+  return {
+    ...options,
+    args,
+    env: { ...options.env, ...own, ...verdane, ...teamEnv(teamSettingsStore.get()) },
+  }
 }
 
 /** All that the settings say about a start. */

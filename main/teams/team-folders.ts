@@ -1,0 +1,17 @@
+import { isAbsolute, join } from 'node:path'
+import type { TeamSettings } from '../../shared/types/teams'
+import { getVellAgentDir } from '../agent/agent-home'
+
+function folderBelow(parent: string, setting: string | undefined, usual: string): string {
+  const folder = setting?.trim() || usual
+  return isAbsolute(folder) ? folder : join(parent, folder)
+}
+
+/** Where team folders, roles and squads live; a relative setting counts from the agent's home. */
+export const resolveTeamsRoot = ({ rootDir }: TeamSettings): string =>
+  folderBelow(getVellAgentDir(), rootDir, 'teams')
+
+export const resolveHooksDir = ({ hooksDir }: TeamSettings, teamsRoot: string): string =>
+  folderBelow(teamsRoot, hooksDir, '_hooks')
+
+export const resolveStylesDir = (teamsRoot: string): string => join(teamsRoot, '_styles')

@@ -61,13 +61,22 @@ const [command, ...switches] = electron
   ? [electron, ...(canSandbox(electron) ? [] : ['--no-sandbox'])]
   : [process.execPath, STAND_IN]
 if (!isDev) await buildIfChanged()
+const UPDATES_AFTER_MS = 2 * 60_000
+
+async function practiceEnv(): Promise<Record<string, string>> {
+  const { env, registry } = await startPracticeSite()
+  // So that whoever installed a sample package sees an update come out.
+  setTimeout(registry.releaseUpdates, UPDATES_AFTER_MS).unref()
+  return env
+}
+
 const screen = await findScreen()
 process.once('exit', screen.close)
 const env = {
   ...process.env,
   ...screen.env,
   // Electron's own Node may not take the loader.
-  ...(!electron && (await startPracticeSite()).env),
+  ...(!electron && (await practiceEnv())),
   ...(folder && { VELL_DESKTOP_WORKSPACE: folder }),
 }
 

@@ -8,3 +8,7 @@ export const messageOf = (error: unknown): string =>
 
 /** Some editors begin a text with a mark that is no JSON. */
 export const parseJson = (text: string): unknown => JSON.parse(text.replace(/^\uFEFF/, ''))
+
+/** Whatever a file holds in place of a text: not every object turns into one. */
+export const toText = (value: unknown): string =>
+  typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')

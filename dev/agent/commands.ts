@@ -147,7 +147,7 @@ const COMMANDS: Record<string, Command> = {
   },
 }
 
-const listCommands: Command = () => ({ commands: slashCommands() })
+const listCommands: Command = (agent) => ({ commands: slashCommands(agent) })
 
 const ENGINE_COMMANDS: Record<Agent['engine'], Record<string, Command>> = {
   vell: {

@@ -3,6 +3,7 @@ import { Agent } from './agent'
 import { readArguments } from './arguments'
 import { messageText } from './messages'
 import { availableModels } from './models'
+import { managePackages } from './packages'
 import { reply } from './reply'
 import { loadScript, log, ScriptedAgent } from './script'
 import type { Engine } from './session-folder'
@@ -88,7 +89,7 @@ async function main(): Promise<void> {
   else if (args.listModels) console.log(listModels())
   else if (args.print) await answerOnce()
   else if (args.mode === 'rpc') await serve()
-  else if (args.words.length > 0) throw new Error('The practice agent manages no packages.')
+  else if (args.words.length > 0) managePackages(engine, args.words)
   else console.log(ABOUT)
 }
 

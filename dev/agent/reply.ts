@@ -4,7 +4,7 @@ import type { Respond, Turn } from './agent'
 import { planFor } from './plan'
 import { readRequest } from './request'
 import sample from './sample.md?raw'
-import { findSkills } from './skills'
+import { findSkills, skillSteps } from './skills'
 import { ABOUT } from './slash-commands'
 import { answerTeamPrompt } from './team'
 
@@ -223,21 +223,44 @@ async function suggest({ run, agent }: Turn, steps: NextStep[]): Promise<void> {
   else await run.call('write', { path: `xd://${tool}`, content: JSON.stringify({ steps }) })
 }
 
+/** False for what it doesn't understand. */
+async function obey(turn: Turn, text: string): Promise<boolean> {
+  for (const skill of SKILLS) {
+    const match = skill.pattern.exec(text)
+    if (!match) continue
+    if (turn.agent.thinkingLevel !== 'off')
+      await turn.run.think(`That is \`${skill.usage}\`: it ${skill.does}.`)
+    const steps = await skill.act(turn, ...(match.slice(1) as string[]))
+    if (steps) await suggest(turn, steps)
+    return true
+  }
+  return false
+}
+
+/** Goes through the steps of the skill that a prompt names; false when it names none. */
+async function followSkill(turn: Turn, text: string): Promise<boolean> {
+  const name = /^\/skill:(\S+)/.exec(text)?.[1]
+  if (!name) return false
+  const { agent, run } = turn
+  const skill = findSkills(agent.engine, agent.cwd).find((one) => one.name === name)
+  if (!skill) {
+    await run.say(`There is no skill **${name}**.`)
+    return true
+  }
+  await run.say(`I follow the skill **${name}**: ${skill.description}`)
+  for (const step of skillSteps(skill)) {
+    if (!(await obey(turn, step))) await run.say(`I can't make sense of its step \`${step}\`.`)
+  }
+  return true
+}
+
 export const reply: Respond = async (run, prompt, agent) => {
   const turn: Turn = { run, agent, prompt }
   const request = readRequest(prompt.text)
   if (await answerTeamPrompt(turn)) return
   if (request.commitSubject) return run.say(request.commitSubject)
 
-  for (const skill of SKILLS) {
-    const match = skill.pattern.exec(request.text)
-    if (!match) continue
-    if (agent.thinkingLevel !== 'off')
-      await run.think(`That is \`${skill.usage}\`: it ${skill.does}.`)
-    const steps = await skill.act(turn, ...(match.slice(1) as string[]))
-    if (steps) await suggest(turn, steps)
-    return
-  }
+  if ((await followSkill(turn, request.text)) || (await obey(turn, request.text))) return
   if (request.wantsPlan) return planFor(turn, request.text)
   const known = /^(help|hello|hi|\?)$/i.test(request.text)
   await run.say(known ? HELP : `I can't make sense of that.\n\n${HELP}`)

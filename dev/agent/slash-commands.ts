@@ -1,4 +1,5 @@
 import type { Agent } from './agent'
+import { findSkills } from './skills'
 
 interface SlashCommand {
   name: string
@@ -17,8 +18,15 @@ const COMMANDS: SlashCommand[] = [
 export const ABOUT =
   'This is the practice agent that ships with a development checkout. No language model stands behind it: it reads, searches and edits the files of the workspace and runs commands when asked in a few plain words. Write "help" to see them.'
 
-export function slashCommands() {
-  return COMMANDS.map(({ name, description }) => ({ name, description, source: 'extension' }))
+export function slashCommands({ engine, cwd }: Agent) {
+  const skills = findSkills(engine, cwd).map(({ name, description, path }) => ({
+    name: `skill:${name}`,
+    description,
+    source: 'skill',
+    path,
+  }))
+  const own = COMMANDS.map(({ name, description }) => ({ name, description, source: 'extension' }))
+  return [...own, ...skills]
 }
 
 /** Whether the prompt was a command that needs no run of the agent. */

@@ -8,11 +8,14 @@ import { pathToFileURL } from 'node:url'
 import { lookup } from 'mrmime'
 import { generate } from 'selfsigned'
 import { ROOT } from '../root'
+import { catalogPage } from './catalog'
 import { LOADER_VARIABLE, SITE_VARIABLE } from './internet.js'
+import { startPracticeRegistry } from './registry'
 
 const FOLDER = join(ROOT, 'dev/practice-site')
 /** A folder for each host that the application knows, with the files it serves. */
 const FILES = join(FOLDER, 'files')
+const CATALOG = 'https://vell.example/packages'
 
 type Answer = string | Buffer | ((request: IncomingMessage, response: ServerResponse) => void)
 
@@ -23,6 +26,8 @@ export interface PracticeSite {
   env: Record<string, string>
   /** Serves something else at an address, such as a newer version or a failure. */
   serve(url: string, answer: Answer): void
+  /** Where the agents' packages come from; may be closed before the rest. */
+  registry: Awaited<ReturnType<typeof startPracticeRegistry>>
   /** The addresses asked for so far. */
   requests: string[]
   close(): Promise<void>
@@ -40,7 +45,7 @@ function fileAt(host: string, pathname: string): Buffer | undefined {
 
 /** One local server for all the outside hosts that the application asks. */
 export async function startPracticeSite(): Promise<PracticeSite> {
-  const hosts = readdirSync(FILES)
+  const hosts = [...readdirSync(FILES), new URL(CATALOG).hostname]
   const { cert, private: key } = await generate([{ name: 'commonName', value: 'Practice site' }], {
     keyType: 'ec',
     algorithm: 'sha256',
@@ -49,12 +54,18 @@ export async function startPracticeSite(): Promise<PracticeSite> {
       { name: 'subjectAltName', altNames: hosts.map((value) => ({ type: 2, value })) },
     ],
   })
+  const registry = await startPracticeRegistry()
   const served = new Map<string, Answer>()
   const requests: string[] = []
   const server = createServer({ cert, key }, (request, response) => {
-    const { href, host, pathname } = new URL(request.url ?? '/', `https://${request.headers.host}`)
+    const { href, host, pathname, origin, searchParams } = new URL(
+      request.url ?? '/',
+      `https://${request.headers.host}`,
+    )
     requests.push(href)
-    const answer = served.get(href) ?? fileAt(host, pathname)
+    const made =
+      origin + pathname === CATALOG ? catalogPage(Number(searchParams.get('page') ?? 1)) : undefined
+    const answer = served.get(href) ?? made ?? fileAt(host, pathname)
     if (typeof answer === 'function') return answer(request, response)
     if (answer === undefined) response.statusCode = 404
     response.setHeader('content-type', lookup(pathname) ?? 'text/plain')
@@ -69,13 +80,17 @@ export async function startPracticeSite(): Promise<PracticeSite> {
   return {
     port,
     certificate: cert,
+    registry,
     env: {
+      // For the application and its agents; the user's terminals never see it.
+      VELL_DESKTOP_NPM_REGISTRY: registry.address,
       [LOADER_VARIABLE]: before ? `${before} ${loader}` : loader,
       [SITE_VARIABLE]: JSON.stringify({ port, certificate: cert, before }),
     },
     serve: (url, answer) => void served.set(url, answer),
     requests,
     async close() {
+      await registry.close()
       server.closeAllConnections()
       server.close()
       await once(server, 'close')

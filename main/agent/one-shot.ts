@@ -14,12 +14,28 @@ import { buildVellInvocation } from './invocation'
 import { buildVellRunEnv } from './run-environment'
 
 const MAX_OUTPUT_BYTES = 1024 * 1024
+/** Shorter than the application waits for anything when it quits. */
+const CHANGE_GRACE_MS = 3000
+
+export interface VellCliOptions {
+  /**
+   * The command changes what lies on the disk: however much it says, it is not cut off, and when it
+   * has to stop, it may first put things back.
+   */
+  isChange?: boolean
+}
 
 /** The variant removes packages by another command. */
 const argsFor = (kind: AgentEngineKind, args: string[]) =>
   kind === 'qor' && args[0] === 'remove' ? ['plugin', 'uninstall', ...args.slice(1)] : args
 
-async function runCli(cli: VellCli, args: string[], cwd: string, timeoutMs: number) {
+async function runCli(
+  cli: VellCli,
+  args: string[],
+  cwd: string,
+  timeoutMs: number,
+  isChange: boolean,
+) {
   const invocation = buildVellInvocation(cli, argsFor(cli.kind, args))
   const { file, ...command } = toSpawnCommand(cli.needsShell, invocation)
   const overflow = new AbortController()
@@ -29,17 +45,18 @@ async function runCli(cli: VellCli, args: string[], cwd: string, timeoutMs: numb
     env: buildVellRunEnv(cli.needsShell, process.env, cli.appAsNode),
     windowsVerbatimArguments: command.windowsVerbatimArguments,
     timeoutMs,
+    graceMs: isChange ? CHANGE_GRACE_MS : 0,
     maxOutputBytes: MAX_OUTPUT_BYTES,
     signal: overflow.signal,
     onOutput(text, stream) {
       written[stream] += Buffer.byteLength(text)
-      if (written[stream] > MAX_OUTPUT_BYTES) overflow.abort()
+      if (!isChange && written[stream] > MAX_OUTPUT_BYTES) overflow.abort()
     },
   })
   let problem = ''
   if (result.timedOut) {
     problem = t('errors.vell.commandTimedOut', { commandType: args.join(' '), timeoutMs })
-  } else if (result.truncated) problem = 'The output is larger than 1 MiB'
+  } else if (result.truncated && !isChange) problem = 'The output is larger than 1 MiB'
   else if (result.signal) problem = `Ended by ${result.signal}`
   return { ...result, problem }
 }
@@ -50,13 +67,14 @@ export async function runVellCli(
   cwd: string,
   timeoutMs: number,
   engine?: AgentEngineKind,
+  { isChange = false }: VellCliOptions = {},
 ): Promise<CliRunResult> {
   try {
     const cli = await (engine ? getVellCliForEngine(engine) : getVellCli())
     if (cli.failureReason) {
       return { success: false, output: describeVellStartFailure(cli.failureReason) }
     }
-    const { code, stdout, stderr, problem } = await runCli(cli, args, cwd, timeoutMs)
+    const { code, stdout, stderr, problem } = await runCli(cli, args, cwd, timeoutMs, isChange)
     if (code === 0 && !problem) return { success: true, output: stdout + stderr }
     return failed(stdout, stderr, problem)
   } catch (error) {

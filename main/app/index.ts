@@ -10,6 +10,7 @@ import { startVellAgentInstall } from '../agent/shipped-release'
 import { appLog } from '../base/app-log'
 import { getGuiDataDir } from '../base/data-dir'
 import { receive } from '../base/handle'
+import { fetchAllCatalogPackages } from '../extensions/packages/catalog'
 import { ensureGitOnPath } from '../git/find-git'
 import { forgetCallersRepository } from '../git/run-git'
 import { activityStatsStore } from '../sessions/activity/activity-stats'
@@ -141,6 +142,8 @@ function run(): void {
     tray.setEnabled(settings.minimizeToTrayOnClose)
     app.on('activate', showMainWindow)
     void activityStatsStore.refresh()
+    // So that the page finds it ready.
+    fetchAllCatalogPackages().catch(() => {})
   }
 
   app

@@ -1,6 +1,7 @@
 import { getVellCli, setVellExecutableOverride } from '../agent/cli'
 import { refuseUnhandled } from '../base/handle'
 import { registerModelHandlers, registerModelsConfigHandlers } from '../extensions/models'
+import { registerPackageHandlers } from '../extensions/packages/package-handlers'
 import { registerSkillsMcpHandlers } from '../extensions/skills/skill-handlers'
 import { registerFileHandlers } from '../files/file-handlers'
 import { registerGitConveyorHandlers } from '../git/conveyor-handlers'
@@ -65,6 +66,7 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
       stopTerminal: (workspaceId) => void terminals.stop(workspaceId),
     }),
   registerModelsConfigHandlers,
+  registerPackageHandlers,
   registerSkillsMcpHandlers,
   ({ tagManager }) => registerTagHandlers(tagManager),
   ({ notesManager }) => registerNoteHandlers(notesManager),

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { awakeTimeout } from './awake-timeout'
 import { endsWithApp } from './lifetime'
 
@@ -10,6 +11,8 @@ export interface RunOptions {
   env?: NodeJS.ProcessEnv
   /** After this many milliseconds the child and its group are killed. */
   timeoutMs?: number
+  /** Lets who is told to stop put things back for so long; without it all are killed at once. */
+  graceMs?: number
   /** Bytes kept of each stream; what comes after is read and dropped. Default 16 MiB. */
   maxOutputBytes?: number
   input?: string | Uint8Array
@@ -52,6 +55,28 @@ function killGroup(child: ChildProcess): void {
   }
 }
 
+const STILL_THERE_MS = 50
+
+function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(-pid, signal)
+  } catch {
+    return false
+  }
+}
+
+async function endGroup(child: ChildProcess, graceMs: number): Promise<void> {
+  if (child.pid && graceMs > 0 && process.platform !== 'win32') {
+    const end = performance.now() + graceMs
+    signalGroup(child.pid, 'SIGTERM')
+    while (signalGroup(child.pid, 0)) {
+      if (performance.now() > end) break
+      await sleep(STILL_THERE_MS)
+    }
+  }
+  killGroup(child)
+}
+
 function collect(limit: number, encoding: BufferEncoding, onText?: (text: string) => void) {
   const chunks: Buffer[] = []
   const decoder = new TextDecoder()
@@ -82,7 +107,7 @@ export function runProcess(
   options: RunOptions = {},
 ): Promise<RunResult> {
   const { timeoutMs, maxOutputBytes = 16 * 1024 * 1024, input, signal, onOutput } = options
-  const { encoding = 'utf8' } = options
+  const { encoding = 'utf8', graceMs = 0 } = options
   return new Promise((resolve, reject) => {
     const child = spawn(file, args, {
       cwd: options.cwd,
@@ -108,15 +133,20 @@ export function runProcess(
     let timedOut = false
     let aborted = false
     let drain: NodeJS.Timeout | undefined
+    let ending: Promise<void> | undefined
+    const endAll = () => {
+      ending ??= endGroup(child, graceMs)
+      return ending
+    }
     const cancelLimit =
       timeoutMs !== undefined &&
       awakeTimeout(() => {
         timedOut = true
-        killGroup(child)
+        void endAll()
       }, timeoutMs)
     const onAbort = () => {
       aborted = true
-      killGroup(child)
+      return endAll()
     }
     const ended = options.outlivesApp ? () => {} : endsWithApp(file, onAbort)
     const settle = () => {
@@ -129,9 +159,11 @@ export function runProcess(
       settle()
       reject(error)
     })
-    const finish = (code: number | null, exitSignal: NodeJS.Signals | null) => {
+    const finish = async (code: number | null, exitSignal: NodeJS.Signals | null) => {
       settle()
       child.off('close', finish)
+      // Whatever the child had started may still be putting things back.
+      if (ending) await ending
       // Whoever still writes there, such as a job that a git hook left running, may go on.
       child.stdout?.off('data', stdout.add).resume()
       child.stderr?.off('data', stderr.add).resume()

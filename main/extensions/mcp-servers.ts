@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentEngineKind } from '../../shared/types/agent'
 import type { McpServerInfo } from '../../shared/types/extensions'
-import { isRecord } from '../../shared/values'
+import { isRecord, toText } from '../../shared/values'
 import { homeOf } from '../agent/probes'
 
 type Source = McpServerInfo['source']
@@ -29,18 +29,14 @@ async function readConfig(path: string): Promise<Record<string, unknown>> {
   }
 }
 
-/** Whatever a repository's file holds in place of a text: not every object turns into one. */
-const asText = (value: unknown): string =>
-  typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')
-
 /** Without the environment: it may hold keys, and nobody here needs them. */
 function toRows(servers: unknown, source: Source): McpServerInfo[] {
   return Object.entries(isRecord(servers) ? servers : {}).flatMap(([name, server]) =>
     isRecord(server)
       ? {
           name,
-          command: asText(server.command),
-          args: Array.isArray(server.args) ? server.args.map(asText) : [],
+          command: toText(server.command),
+          args: Array.isArray(server.args) ? server.args.map(toText) : [],
           source,
           status: 'configured',
         }

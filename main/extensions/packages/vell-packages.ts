@@ -1,0 +1,71 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { InstalledPackage } from '../../../shared/types/extensions'
+import { isRecord, parseJson, toText } from '../../../shared/values'
+import { isString } from '../../base/arguments'
+import type { UpdateCandidate } from './registry'
+import { extractPackageName, extractVersion, vellRegistryQuery } from './sources'
+
+interface PackageScope {
+  scope: 'global' | 'project'
+  settingsPath: string
+  npmRoot: string
+}
+
+export function vellPackageScopes(cwd: string, home: string): PackageScope[] {
+  const inFolder = (scope: PackageScope['scope'], folder: string) => ({
+    scope,
+    settingsPath: join(folder, 'settings.json'),
+    npmRoot: join(folder, 'npm'),
+  })
+  return [inFolder('global', join(home, '.vell', 'agent')), inFolder('project', join(cwd, '.vell'))]
+}
+
+export async function readJsonRecord(path: string): Promise<Record<string, unknown>> {
+  try {
+    const value = parseJson(await readFile(path, 'utf8'))
+    return isRecord(value) ? value : {}
+  } catch {
+    return {}
+  }
+}
+
+function toInstalled(entry: unknown, { settingsPath, scope }: PackageScope): InstalledPackage {
+  const isSource = isString(entry) || (typeof entry === 'object' && entry !== null)
+  const source = toText(
+    isSource && !isString(entry) ? (entry as { source?: unknown }).source : entry,
+  )
+  return {
+    name: isSource ? extractPackageName(source) : 'unknown',
+    source,
+    type: 'package',
+    version: isSource ? extractVersion(source) : null,
+    path: settingsPath,
+    scope,
+  }
+}
+
+async function readPackagesFromSettings(scope: PackageScope): Promise<InstalledPackage[]> {
+  const { packages } = await readJsonRecord(scope.settingsPath)
+  return Array.isArray(packages) ? packages.map((entry) => toInstalled(entry, scope)) : []
+}
+
+export async function listVellPackages(cwd: string, home: string): Promise<InstalledPackage[]> {
+  const scopes = vellPackageScopes(cwd, home)
+  return (await Promise.all(scopes.map(readPackagesFromSettings))).flat()
+}
+
+/** The packages from npm that follow a tag, with the version that lies on the disk. */
+export async function vellUpdateCandidates(cwd: string, home: string): Promise<UpdateCandidate[]> {
+  const candidates: UpdateCandidate[] = []
+  for (const scope of vellPackageScopes(cwd, home)) {
+    for (const { source } of await readPackagesFromSettings(scope)) {
+      const query = vellRegistryQuery(source)
+      if (!query) continue
+      const manifest = join(scope.npmRoot, 'node_modules', query.name, 'package.json')
+      const { version } = await readJsonRecord(manifest)
+      if (isString(version)) candidates.push({ source, query, installedVersion: version })
+    }
+  }
+  return candidates
+}

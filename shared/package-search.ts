@@ -1,0 +1,18 @@
+import type { CatalogPackage } from './types/extensions'
+
+export const searchTokens = (query = ''): string[] =>
+  query.trim().toLowerCase().split(/\s+/).filter(Boolean)
+
+/** Every word counts, in whatever order they stand. */
+export function matchesSearchTokens(text: string, tokens: string[]): boolean {
+  const lower = text.toLowerCase()
+  return tokens.every((token) => lower.includes(token))
+}
+
+export function filterCatalog(packages: CatalogPackage[], query?: string): CatalogPackage[] {
+  const tokens = searchTokens(query)
+  if (tokens.length === 0) return packages
+  return packages.filter(({ name, description, author }) =>
+    matchesSearchTokens(`${name} ${description} ${author}`, tokens),
+  )
+}

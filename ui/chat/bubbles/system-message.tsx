@@ -1,13 +1,15 @@
 import { CircleAlert, Square } from 'lucide-react'
 import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
+import { boundAccents } from '../../model/messages/bounded-accents'
 import type { ChatMessage } from '../../model/messages/types'
 import { useAppStore } from '../../store'
 import { reasonIn } from '../model/failure-reason'
 
 export function SystemMessage({ message }: { message: ChatMessage }) {
   const { t } = useTranslation()
-  const { content, isError = false } = message
+  const { isError = false } = message
+  const content = boundAccents(message.content)
   const reason = isError ? reasonIn(content) : undefined
   return (
     <div className={`chat-note${isError ? ' error' : ''}`}>

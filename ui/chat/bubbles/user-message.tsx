@@ -2,6 +2,7 @@ import { Copy, Download, FileText, GitBranch, ImageOff, Pencil, RotateCcw } from
 import { memo, useMemo } from 'react'
 import { splitAttachedFiles } from '../../../shared/attached-files'
 import { useTranslation } from '../../i18n'
+import { boundAccents } from '../../model/messages/bounded-accents'
 import type { ChatImageAttachment, ChatMessage } from '../../model/messages/types'
 import { ActionButton } from './action-button'
 import { EditBox } from './edit-box'
@@ -68,7 +69,7 @@ export function UserMessage({
             ))}
           </div>
         )}
-        {text && <UserText text={text} />}
+        {text && <UserText text={boundAccents(text)} />}
       </div>
       <div className="chat-actions">
         <ActionButton icon={Copy} onClick={onCopy} title={t('common.copy')} />

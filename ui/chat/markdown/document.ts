@@ -1,5 +1,6 @@
 import type { Root, RootContent } from 'mdast'
 import { EXIT, visitParents } from 'unist-util-visit-parents'
+import { isTooLarge, plainText, readAffordable } from './costly-text'
 import { type ParsedMarkdown, parseWithMath } from './normalize-math'
 import { readOpenCode } from './open-code'
 import { endOf, lineStart, startOf } from './parse'
@@ -15,6 +16,8 @@ export interface MarkdownDocument {
   /** So many blocks, made from so much text, stay as they are whatever is added at the end. */
   settledBlocks: number
   settledLength: number
+  /** All that follows the settled text shows as it is written, since reading it takes too long. */
+  isRestPlain?: boolean
 }
 
 /**
@@ -34,27 +37,47 @@ export function parseDocument(
 
   const document = { content, singleDollarMath }
   const rest = content.slice(from)
+  const endPlain = (blocks: RootContent[][], length: number): MarkdownDocument => ({
+    ...document,
+    blocks: [...blocks, [plainText(content.slice(length))]],
+    settledBlocks: blocks.length,
+    settledLength: length,
+    isRestPlain: true,
+  })
+  if (continues && previous.isRestPlain) return endPlain(settled, from)
+
   const code = readOpenCode(rest)
   if (code) {
     const blocks = [...settled, [code]]
     return { ...document, blocks, settledBlocks: settled.length, settledLength: from }
   }
 
-  const parsed = parseWithMath(rest, singleDollarMath)
+  const { result: parsed, length } = readAffordable(rest, (affordable) =>
+    parseWithMath(affordable, singleDollarMath),
+  )
+  if (!parsed) return endPlain(settled, from)
   const { tree, text, toSource } = parsed
   if (hasDefinitions(tree)) {
     // Links and footnotes anywhere in the text may refer to them.
     if (from > 0) return parseDocument(content, singleDollarMath)
     placeMath(tree, text)
+    if (length < rest.length) return endPlain([tree.children], length)
     return { ...document, blocks: [tree.children], settledBlocks: 0, settledLength: 0 }
   }
 
   const cut = lastSettledCut(parsed)
   placeMath(tree, text)
   const cutAt = cut && toSource(lineStart(text, startOf(tree.children[cut]!)))
+  const asWritten = (block: RootContent) =>
+    plainText(rest.slice(toSource(startOf(block)), toSource(endOf(block))))
+  const blocks = [
+    ...settled,
+    ...tree.children.map((block) => [isTooLarge(block) ? asWritten(block) : block]),
+  ]
+  if (length < rest.length) return endPlain(blocks, from + length)
   return {
     ...document,
-    blocks: [...settled, ...tree.children.map((block) => [block])],
+    blocks,
     settledBlocks: settled.length + cut,
     settledLength: from + cutAt,
   }

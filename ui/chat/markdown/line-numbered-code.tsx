@@ -2,7 +2,12 @@ import './line-numbered-code.css'
 import { memo, useMemo, useState } from 'react'
 import { getSelectedText } from '../../controls/text-menus'
 import { useTranslation } from '../../i18n'
-import { createGrowingHighlighter } from './highlight-code'
+import { useFilling } from '../rows/row-filler'
+import { createGrowingHighlighter, highlightCodeToHtml } from './highlight-code'
+
+/** Longer code is coloured part by part, each as it is drawn. */
+const MAX_COLOURED_AT_ONCE = 100_000
+const PART_LINES = 100
 
 export const LineNumberedCode = memo(function LineNumberedCode({
   content,
@@ -13,31 +18,78 @@ export const LineNumberedCode = memo(function LineNumberedCode({
   lang: string
   onFirstLineClick?: () => void
 }) {
-  const { t } = useTranslation()
   const [highlight] = useState(createGrowingHighlighter)
-  const html = useMemo(() => highlight(content, lang), [highlight, content, lang])
+  const isLong = content.length > MAX_COLOURED_AT_ONCE
+  const html = useMemo(
+    () => (isLong ? undefined : highlight(content, lang)),
+    [highlight, content, lang, isLong],
+  )
   const lines = (html ?? content).split('\n')
-  const gutterWidth = `${String(lines.length).length}ch`
+  const count = Math.ceil(lines.length / PART_LINES)
   return (
     <div className="code-lines">
-      {lines.map((line, index) => {
-        const number = index + 1
-        return (
-          <CodeLine
-            key={number}
-            number={number}
-            line={line}
-            gutterWidth={gutterWidth}
-            isHtml={html !== undefined}
-            {...(index === 0 && { collapse: onFirstLineClick, title: t('common.collapse') })}
-          />
-        )
-      })}
+      {Array.from({ length: count }, (_, index) => (
+        <CodePart
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added at the end
+          key={index}
+          start={index * PART_LINES}
+          text={lines.slice(index * PART_LINES, (index + 1) * PART_LINES).join('\n')}
+          isHtml={html !== undefined}
+          lang={isLong ? lang : undefined}
+          gutterWidth={`${String(lines.length).length}ch`}
+          // The last one too: it may still be growing.
+          isDrawnAtOnce={index === 0 || index === count - 1}
+          collapse={index === 0 ? onFirstLineClick : undefined}
+        />
+      ))}
     </div>
   )
 })
 
-/** Compared by its text, so that code that grows draws its new lines only. */
+/** Compared by its text, so that code that grows draws its last lines only. */
+const CodePart = memo(function CodePart({
+  start,
+  text,
+  isHtml,
+  lang,
+  gutterWidth,
+  isDrawnAtOnce,
+  collapse,
+}: {
+  start: number
+  text: string
+  isHtml: boolean
+  /** Given for text that is still to be coloured. */
+  lang: string | undefined
+  gutterWidth: string
+  isDrawnAtOnce: boolean
+  collapse: (() => void) | undefined
+}) {
+  const { t } = useTranslation()
+  const [part, isFilled] = useFilling(isDrawnAtOnce)
+  const html = useMemo(
+    () => (isHtml ? text : isFilled && lang ? highlightCodeToHtml(text, lang) : undefined),
+    [isHtml, text, isFilled, lang],
+  )
+  const lines = (html ?? text).split('\n')
+  return (
+    <div ref={part} style={isFilled ? undefined : { height: `${lines.length}lh` }}>
+      {isFilled &&
+        lines.map((line, index) => (
+          <CodeLine
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other identity
+            key={index}
+            number={start + index + 1}
+            line={line}
+            gutterWidth={gutterWidth}
+            isHtml={html !== undefined}
+            {...(index === 0 && { collapse, title: t('common.collapse') })}
+          />
+        ))}
+    </div>
+  )
+})
+
 const CodeLine = memo(function CodeLine({
   number,
   line,

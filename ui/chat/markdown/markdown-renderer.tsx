@@ -1,9 +1,10 @@
 import 'katex/dist/katex.min.css'
 import './markdown.css'
 import type { RootContent } from 'mdast'
-import { memo, useState } from 'react'
+import { memo, useMemo, useState } from 'react'
 import { useContextMenu } from '../../controls/context-menu'
 import { ErrorBoundary } from '../../controls/error-boundary'
+import { boundAccents } from '../../model/messages/bounded-accents'
 import { settingOf } from '../../store/settings/setting'
 import { sharedSelector } from '../../store/shared-selector'
 import { type MarkdownDocument, parseDocument } from './document'
@@ -12,7 +13,8 @@ import { MarkdownMenu } from './elements'
 
 const useSingleDollarMath = sharedSelector((state) => settingOf(state, 'singleDollarMath'))
 
-export function MarkdownRenderer({ content }: { content: string }) {
+export function MarkdownRenderer({ content: text }: { content: string }) {
+  const content = useMemo(() => boundAccents(text), [text])
   const { show, ContextMenuComponent } = useContextMenu()
   return (
     <div className="markdown">

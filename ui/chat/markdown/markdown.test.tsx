@@ -97,3 +97,15 @@ test.each([
 ])('%j reads as its writer means it', (text, shown) => {
   expect(draw(text)).toContain(shown)
 })
+
+test.each([
+  [
+    'macros that expand',
+    `\\def\\a{${'x'.repeat(100)}}\\def\\b{${'\\a'.repeat(9)}}${'\\b'.repeat(50)}`,
+  ],
+  ['a formula of many pages', '\\frac{a}{b}+'.repeat(2500)],
+])('%s show as their TeX', (_, tex) => {
+  const html = draw(`$$\n${tex}\n$$`)
+  expect(html).toContain('katex-error')
+  expect(html.length).toBeLessThan(2 * tex.length + 1000)
+})

@@ -5,6 +5,7 @@ import remarkMath from 'remark-math'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
 import { endBareAddresses } from './bare-addresses'
+import { parserBounds } from './parser-bounds'
 
 const parserFor = (singleDollarTextMath: boolean) =>
   unified()
@@ -13,6 +14,9 @@ const parserFor = (singleDollarTextMath: boolean) =>
     .use(remarkGfm, { singleTilde: false })
     .use(remarkCjkFriendly)
     .use(remarkMath, { singleDollarTextMath })
+    .use(function boundParser() {
+      this.data().micromarkExtensions?.push(parserBounds)
+    })
     .freeze()
 
 const doubleDollar = parserFor(false)

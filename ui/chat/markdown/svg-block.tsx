@@ -1,9 +1,10 @@
 import { Code, Eye } from 'lucide-react'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { CopyButton } from '../../controls/copy-button'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { LineNumberedCode } from './line-numbered-code'
+import { isQuickToDraw } from './svg-cost'
 
 const SVG_START = /^(?:<\?xml.*?\?>\s*)?(?:<!--.*?-->\s*)?<svg[\s>]/is
 
@@ -15,7 +16,9 @@ export function isRenderableSvg(text: string): boolean {
 /** Drawn as an image, the document runs no script and loads nothing. */
 export function SvgBlock({ raw }: { raw: string }) {
   const { t } = useTranslation()
-  const [showsSource, setShowsSource] = useState(false)
+  const isDrawable = useMemo(() => isQuickToDraw(raw), [raw])
+  const [wantsSource, setWantsSource] = useState(false)
+  const showsSource = wantsSource || !isDrawable
   const views = [
     { source: true, label: t('chat.svgBlock.viewSource'), icon: <Code /> },
     { source: false, label: t('chat.svgBlock.renderSvg'), icon: <Eye /> },
@@ -28,7 +31,8 @@ export function SvgBlock({ raw }: { raw: string }) {
             key={label}
             title={label}
             aria-pressed={source === showsSource}
-            onClick={() => setShowsSource(source)}
+            disabled={!source && !isDrawable}
+            onClick={() => setWantsSource(source)}
           >
             {icon}
           </IconButton>

@@ -6,6 +6,20 @@ const INLINE_MATH_CLASS = 'math-inline'
 const RENDERED_MATH_CACHE_LIMIT = 1000
 /** Larger than any formula, too small to cover the window. */
 const MAX_SIZE_IN_EM = 40
+/** What is longer, as TeX or as markup, would hold the page; its TeX shows in its place. */
+const MAX_TEX_LENGTH = 5000
+const MAX_HTML_LENGTH = 300_000
+
+const DEFINES_MACROS = /\\(?:[gex]?def|(?:future)?let|(?:re)?newcommand|providecommand)(?![a-z])/i
+const MAX_EXPANSIONS = 1000
+const MAX_OWN_EXPANSIONS = 100
+/** Each expansion may be nearly as long as the formula. */
+const MAX_EXPANDED_LENGTH = 20_000
+
+const maxExpand = (tex: string) =>
+  DEFINES_MACROS.test(tex)
+    ? Math.min(MAX_OWN_EXPANSIONS, Math.ceil(MAX_EXPANDED_LENGTH / tex.length))
+    : MAX_EXPANSIONS
 
 /** Shared by every text of the page: what stays on screen or comes back is typeset once. */
 const renderedMathCache = new Map<string, string>()
@@ -47,19 +61,21 @@ function renderMath(tex: string, displayMode: boolean): Element {
     properties,
     children,
   })
+  const asTex = (title?: string) =>
+    span({ className: ['katex-error'], title }, [{ type: 'text', value: tex }])
   try {
-    return span({ dataMathHtml: typeset(tex, displayMode) })
+    const html = typeset(tex, displayMode)
+    return html === null ? asTex() : span({ dataMathHtml: html })
   } catch (error) {
-    return span({ className: ['katex-error'], title: String(error) }, [
-      { type: 'text', value: tex },
-    ])
+    return asTex(String(error))
   }
 }
 
-function typeset(tex: string, displayMode: boolean): string {
+function typeset(tex: string, displayMode: boolean): string | null {
   const key = `${displayMode}:${tex}`
   const known = renderedMathCache.get(key)
   if (known !== undefined) return known
+  if (tex.length > MAX_TEX_LENGTH) return null
   const html = katex.renderToString(tex, {
     displayMode,
     throwOnError: false,
@@ -67,7 +83,9 @@ function typeset(tex: string, displayMode: boolean): string {
     strict: 'ignore',
     trust: false,
     maxSize: MAX_SIZE_IN_EM,
+    maxExpand: maxExpand(tex),
   })
+  if (html.length > MAX_HTML_LENGTH) return null
   if (renderedMathCache.size >= RENDERED_MATH_CACHE_LIMIT) {
     renderedMathCache.delete(renderedMathCache.keys().next().value!)
   }

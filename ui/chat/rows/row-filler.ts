@@ -15,14 +15,19 @@ const waiting = new Map<Element, WaitingRow>()
 const listeners = new Set<() => void>()
 let isPlanned = false
 
-const near = new IntersectionObserver(
-  (entries) => {
-    for (const { isIntersecting, target } of entries) {
-      if (isIntersecting) take(waiting.get(target))?.fill()
-    }
-  },
-  { rootMargin: NEAR_WINDOW },
-)
+let observer: IntersectionObserver | undefined
+
+function near(): IntersectionObserver {
+  observer ??= new IntersectionObserver(
+    (entries) => {
+      for (const { isIntersecting, target } of entries) {
+        if (isIntersecting) take(waiting.get(target))?.fill()
+      }
+    },
+    { rootMargin: NEAR_WINDOW },
+  )
+  return observer
+}
 
 /** Whether an element is to be filled yet: at once, or when the page is idle or the reader near. */
 export function useFilling(isDrawnAtOnce: boolean): [RefObject<HTMLDivElement | null>, boolean] {
@@ -38,7 +43,7 @@ export function useFilling(isDrawnAtOnce: boolean): [RefObject<HTMLDivElement | 
 function fillLater(element: Element, fill: () => void): () => void {
   const row = { element, fill }
   waiting.set(element, row)
-  near.observe(element)
+  near().observe(element)
   plan()
   return () => void take(row)
 }
@@ -46,7 +51,7 @@ function fillLater(element: Element, fill: () => void): () => void {
 function take(row: WaitingRow | undefined): WaitingRow | undefined {
   if (!row || waiting.get(row.element) !== row) return undefined
   waiting.delete(row.element)
-  near.unobserve(row.element)
+  near().unobserve(row.element)
   if (waiting.size === 0) for (const notify of [...listeners]) notify()
   return row
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseAgentMessage, parseTimestamp, stripAnsi } from './agent-message'
+import { parseAgentMessage, parseTimestamp } from './agent-message'
 import { CLAUDE_CLI_PROVIDER_ID, splitClaudeCliMarkers } from './claude-cli-markers'
 import { markUnansweredToolCallsRunning, settleRunningToolCall } from './running-tool-calls'
 import type { ChatMessage } from './types'
@@ -86,9 +86,15 @@ test('agent messages become chat messages', () => {
     expect(parseAgentMessage(other)).toBeNull()
 })
 
-test('colours and link wrappers leave terminal text, the words stay', () => {
-  const link = '\u001b]8;;https://a.b\u001b\\link\u001b]8;;\u001b\\'
-  expect(stripAnsi(`\u001b[1;31mred\u001b[0m ${link}`)).toBe('red link')
+test.each([
+  ['\x1b[1;31mred\x1b[0m', 'red'],
+  ['\x1b]8;;https://a.b\x1b\\link\x1b]8;;\x1b\\ and', 'link and'],
+  ['\x1b]0;title\x07\x1b[?25l\x1b[2K\x1b(Bdone\x1b[38:5:1m!', 'done!'],
+  ['a[1m and \x1b', 'a[1m and \x1b'],
+  [`a${'\u0301'.repeat(50_000)}b`, `a${'\u0301'.repeat(16)}b`],
+])('what a tool put out as %j shows as %j', (text, shown) => {
+  const content = [{ type: 'text', text }]
+  expect(parseAgentMessage({ role: 'toolResult', content })?.content).toBe(shown)
 })
 
 test("only the last turn's unanswered calls are marked as running", () => {

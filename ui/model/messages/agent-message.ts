@@ -2,6 +2,7 @@ import { t } from '../../../shared/i18n'
 import { stripInjectedPreamble } from '../../../shared/planning-prompt'
 import { isRecord } from '../../../shared/values'
 import { generateId } from '../../ids'
+import { boundAccents } from './bounded-accents'
 import { splitClaudeCliMarkers } from './claude-cli-markers'
 import type { ChatImageAttachment, ChatMessage, ChatToolCall } from './types'
 
@@ -34,7 +35,7 @@ export function parseAgentMessage(message: unknown): ChatMessage | null {
       return {
         ...base(),
         role: 'toolResult',
-        content: Array.isArray(source.content) ? extractTextContent(source.content) : '',
+        content: Array.isArray(source.content) ? toolResultText(source.content) : '',
         ...(typeof source.toolCallId === 'string' && { toolCallId: source.toolCallId }),
         ...(typeof source.toolName === 'string' && { toolName: source.toolName }),
         ...(typeof source.isError === 'boolean' && { isError: source.isError }),
@@ -73,7 +74,7 @@ function toolCallOf(block: Fields): ChatToolCall {
   return {
     id: String(block.id ?? ''),
     name: String(block.name ?? ''),
-    arguments: JSON.stringify(block.arguments ?? {}),
+    arguments: boundAccents(JSON.stringify(block.arguments ?? {})),
   }
 }
 
@@ -116,8 +117,14 @@ function extractImageAttachments(content: unknown): ChatImageAttachment[] | unde
   return images.length > 0 ? images : undefined
 }
 
-/** The text without the terminal's colours and hyperlink wrappers; a link's own text stays. */
-export function stripAnsi(text: string): string {
+/** What a tool put out, ready to be shown. */
+export const toolResultText = (content: unknown): string =>
+  boundAccents(stripAnsi(extractTextContent(content)))
+
+/** Commands to a terminal, from colours to titles, and the wrappers of its links. */
+const TERMINAL_CODES =
   // biome-ignore lint/suspicious/noControlCharactersInRegex: the escape character is what is looked for
-  return text.replace(/\x1b\[[\d;]*m|\x1b\]8;[^\x1b]*\x1b\\/g, '')
-}
+  /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]P^_][^\x07\x1b]*(?:\x07|\x1b\\)|[ -/]+[0-~]|[0-OQ-Z\\`-~])/g
+
+/** The text as a terminal would leave it on the screen; a link's own text stays. */
+export const stripAnsi = (text: string): string => text.replace(TERMINAL_CODES, '')

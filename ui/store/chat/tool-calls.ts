@@ -1,5 +1,6 @@
 import { isRecord } from '../../../shared/values'
-import { extractTextContent } from '../../model/messages/agent-message'
+import { toolResultText } from '../../model/messages/agent-message'
+import { boundAccents } from '../../model/messages/bounded-accents'
 import { settleRunningToolCall } from '../../model/messages/running-tool-calls'
 import {
   applySubagentToolEvent,
@@ -95,11 +96,11 @@ export function endTool(set: SetStore, run: ToolRun, result: unknown, isError: b
   })
 }
 
-const argsText = (args: unknown) => JSON.stringify(args ?? {})
+const argsText = (args: unknown) => boundAccents(JSON.stringify(args ?? {}))
 
 function readResult(result: unknown): { text: string; details: unknown } {
   return isRecord(result)
-    ? { text: extractTextContent(result.content), details: result.details }
+    ? { text: toolResultText(result.content), details: result.details }
     : { text: '', details: undefined }
 }
 

@@ -20,6 +20,8 @@ export interface FolderEntry {
   isFolder: boolean
 }
 
+export type PathKind = 'folder' | 'file'
+
 /** What a dialog in the page shows, and what it hands back. */
 export interface Dialogs {
   message: { options: MessageBoxOptions; answer: { response: number; checkboxChecked: boolean } }
@@ -37,7 +39,7 @@ export interface GuestRequest {
 export interface Services {
   listFolder(path: string): Promise<{ path: string; entries: FolderEntry[] }>
   /** Null where nothing is. */
-  kindOfPath(path: string): Promise<'folder' | 'file' | null>
+  kindOfPath(path: string): Promise<PathKind | null>
   pathsOfFiles(count: number): Promise<string[]>
   attachGuest(request: GuestRequest): Promise<{ url: string; sandbox: string | null } | null>
 }

@@ -1,3 +1,5 @@
+import { isBrowserKey } from './keys'
+
 const STYLE = `
 :host { all: initial; color-scheme: inherit; }
 dialog {
@@ -50,6 +52,8 @@ export function openFrame(title: string, onCancel: () => void, ...children: Chil
     event.preventDefault()
     onCancel()
   })
+  dialog.style.fontFamily = getComputedStyle(document.body).fontFamily
+  host.addEventListener('keydown', (event) => isBrowserKey(event) && event.preventDefault())
   for (const type of ['keydown', 'keyup', 'keypress', 'paste', 'copy', 'cut']) {
     host.addEventListener(type, (event) => event.stopPropagation())
   }

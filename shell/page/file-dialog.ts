@@ -1,5 +1,5 @@
 import type { FileFilter } from 'electron'
-import type { Dialogs, FolderEntry } from '../messages'
+import type { Dialogs, FolderEntry, PathKind } from '../messages'
 import { make, openFrame } from './dialog-frame'
 import { callService } from './transport'
 
@@ -10,6 +10,12 @@ const join = (folder: string, name: string) =>
 /** A typed path may begin at the home folder; any other that has no root is meant from the folder shown. */
 const typedPath = (folder: string, path: string) =>
   /^(?:[a-z]:|~)?[\\/]|^~$/i.test(path) ? path : join(folder, path)
+
+/** The folder that a path stands in, and its name there. */
+function splitPath(path: string): [folder: string, name: string] {
+  const end = Math.max(path.lastIndexOf('/'), path.lastIndexOf(separator)) + 1
+  return [path.slice(0, end), path.slice(end)]
+}
 
 /** All filters count at once: there is no list to choose one from. */
 function isShown({ name, isFolder }: FolderEntry, filters: FileFilter[] = []): boolean {
@@ -27,9 +33,8 @@ interface Chooser {
   start: string
   button: string
   filters?: FileFilter[]
-  foldersOnly?: boolean
-  /** What must stand at a chosen path. Without any, the path may be a new one. */
-  kinds?: ('folder' | 'file')[]
+  /** What may be chosen; a path to save to need not exist. */
+  kinds?: PathKind[]
   /** The chosen path is a new one, written into the field under the list. */
   name?: string
   multiple?: boolean
@@ -38,10 +43,14 @@ interface Chooser {
 /** A plain file chooser: a path to type, a folder to walk through. Null when cancelled. */
 function choose(chooser: Chooser): Promise<string[] | null> {
   return new Promise((resolve) => {
+    const { kinds, name, multiple } = chooser
+    const isSave = name !== undefined
+    /** Where a typed path without a root begins. */
     let folder = chooser.start
+    let listed = { path: folder, entries: [] as FolderEntry[] }
+    let latestLoad = 0
     let selected: string[] = []
-    const isSave = chooser.name !== undefined
-    const proposed = () => (isSave ? join(folder, chooser.name ?? '') : folder)
+    const proposed = () => (isSave ? join(folder, name) : folder)
     const path = make('input', {
       ariaLabel: 'Path',
       spellcheck: false,
@@ -55,20 +64,16 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       resolve(paths)
     }
     const accept = async () => {
-      const chosen = selected.length > 1 ? selected : [typedPath(folder, path.value)]
       if (!path.value) return
-      if (!chooser.kinds) {
-        answer(chosen)
-        return
-      }
-      const found = await Promise.all(chosen.map((target) => callService('kindOfPath', target)))
-      if (found.every((kind) => kind && chooser.kinds?.includes(kind))) answer(chosen)
-      else if (chosen.length === 1 && found[0] === 'folder') void show(chosen[0]!)
+      const chosen = selected.length > 1 ? selected : [typedPath(folder, path.value)]
+      const found =
+        kinds && (await Promise.all(chosen.map((one) => callService('kindOfPath', one))))
+      if (!found?.some((kind) => !kind || !kinds?.includes(kind))) answer(chosen)
+      else if (found.length === 1 && found[0] === 'folder') void enter(chosen[0]!)
       else path.ariaInvalid = 'true'
     }
 
-    const select = (event: MouseEvent, item: HTMLLIElement, target: string) => {
-      const adds = chooser.multiple && (event.ctrlKey || event.metaKey || event.shiftKey)
+    const select = (item: HTMLElement, target: string, adds = false) => {
       if (!adds) {
         selected = []
         for (const other of list.children) other.ariaSelected = 'false'
@@ -76,44 +81,64 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       selected.push(target)
       item.ariaSelected = 'true'
       path.value = target
+      path.ariaInvalid = null
     }
-    const row = (entry: FolderEntry, target: string) => {
-      const item = make(
-        'li',
-        { role: 'option', ariaLabel: entry.name },
-        entry.isFolder ? `${entry.name}${separator}` : entry.name,
-      )
-      item.addEventListener('click', (event) => {
-        if (!(isSave && entry.isFolder)) select(event, item, target)
+    const row = ({ name, isFolder }: FolderEntry) => {
+      const target = join(listed.path, name)
+      const label = isFolder ? `${name}${separator}` : name
+      const item = make('li', { role: 'option', ariaLabel: name }, label)
+      item.addEventListener('click', ({ ctrlKey, metaKey, shiftKey }) => {
+        const adds = multiple && (ctrlKey || metaKey || shiftKey)
+        if (!(isSave && isFolder)) select(item, target, adds)
       })
-      item.addEventListener('dblclick', () => void (entry.isFolder ? show(target) : accept()))
+      item.addEventListener('dblclick', () => (isFolder ? enter(target) : accept()))
       return item
     }
-    const show = async (target: string) => {
-      const before = path.value
+    /** Lists what may be chosen, or leads there, and has the typed letters in its name. */
+    const draw = (typed = '') => {
+      const entries = listed.entries.filter(
+        (entry) =>
+          (entry.isFolder || kinds?.includes('file') !== false) &&
+          isShown(entry, chooser.filters) &&
+          entry.name.toLowerCase().includes(typed.toLowerCase()),
+      )
+      list.replaceChildren(row({ name: '..', isFolder: true }), ...entries.map(row))
+    }
+    const load = async (target: string): Promise<boolean> => {
+      const turn = ++latestLoad
       const found = await callService('listFolder', target).catch(() => null)
-      if (!found) return
-      folder = found.path
+      if (!found || turn !== latestLoad) return false
+      listed = found
+      return true
+    }
+    const enter = async (target: string) => {
+      const before = path.value
+      if (!(await load(target))) return
+      folder = listed.path
       selected = []
       // What was typed meanwhile stays.
       if (path.value === before) path.value = proposed()
-      const entries = found.entries.filter(
-        (entry) => (entry.isFolder || !chooser.foldersOnly) && isShown(entry, chooser.filters),
-      )
-      list.replaceChildren(
-        row({ name: '..', isFolder: true }, join(folder, '..')),
-        ...entries.map((entry) => row(entry, join(folder, entry.name))),
-      )
+      draw()
     }
-    path.addEventListener('input', () => {
+    const narrow = async () => {
       selected = []
       path.ariaInvalid = null
-    })
+      if (isSave) return
+      const [parent, typed] = splitPath(typedPath(folder, path.value))
+      if (parent === join(listed.path, '') || (await load(parent))) draw(typed)
+    }
+
+    path.addEventListener('input', narrow)
     path.addEventListener('keydown', (event) => {
-      if (event.key !== 'Enter') return
+      const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+      if (event.key !== 'Enter' && !step) return
       // The button that opened the dialog has the focus again, and would be pressed.
       event.preventDefault()
-      void accept()
+      if (!step) return void accept()
+      const items = [...list.children] as HTMLElement[]
+      const item = items[items.findIndex(({ ariaSelected }) => ariaSelected === 'true') + step]
+      item?.click()
+      item?.scrollIntoView({ block: 'nearest' })
     })
     const close = openFrame(
       chooser.title,
@@ -124,14 +149,10 @@ function choose(chooser: Chooser): Promise<string[] | null> {
         'footer',
         {},
         make('button', { textContent: 'Cancel', onclick: () => answer(null) }),
-        make('button', {
-          textContent: chooser.button,
-          className: 'default',
-          onclick: () => void accept(),
-        }),
+        make('button', { textContent: chooser.button, className: 'default', onclick: accept }),
       ),
     )
-    void show(folder)
+    void enter(folder)
   })
 }
 
@@ -141,13 +162,11 @@ export function showOpenDialog({
   const properties = options.properties ?? ['openFile']
   const takesFolders = properties.includes('openDirectory')
   const takesFiles = !takesFolders || properties.includes('openFile')
-  const foldersOnly = !takesFiles
   return choose({
-    title: options.title || (foldersOnly ? 'Open Folder' : 'Open File'),
+    title: options.title || (takesFiles ? 'Open File' : 'Open Folder'),
     start: options.start,
     button: options.buttonLabel || 'Open',
     filters: options.filters,
-    foldersOnly,
     kinds: [...(takesFolders ? ['folder' as const] : []), ...(takesFiles ? ['file' as const] : [])],
     multiple: properties.includes('multiSelections'),
   })

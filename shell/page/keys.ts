@@ -29,7 +29,7 @@ const BROWSER_SHIFT_KEYS = new Set(['a', 'b', 'c', 'delete', 'i', 'm'])
 const HISTORY_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Home'])
 const BROWSER_FUNCTION_KEYS = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F11', 'F12'])
 
-function isBrowserKey({ ctrlKey, metaKey, altKey, shiftKey, key }: KeyboardEvent): boolean {
+export function isBrowserKey({ ctrlKey, metaKey, altKey, shiftKey, key }: KeyboardEvent): boolean {
   if (BROWSER_FUNCTION_KEYS.has(key)) return true
   // On a Mac these move the caret.
   if (altKey && HISTORY_KEYS.has(key)) return !navigator.platform.startsWith('Mac')

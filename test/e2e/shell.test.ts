@@ -115,6 +115,19 @@ test('files are chosen in a dialog over the page', async () => {
   await app.choosePath(join(home, 'project'))
   expect(await refused).toBe(join(home, 'project'))
 
+  // Typing narrows the list.
+  const narrowed = open()
+  const path = page.getByRole('textbox', { name: 'Path' })
+  await page.getByRole('option', { name: 'linked' }).waitFor()
+  await path.fill(`${home}/proj`)
+  await eventually(async () =>
+    expect(await page.getByRole('option').allTextContents()).toEqual(['../', 'project/']),
+  )
+  await path.press('ArrowDown')
+  await path.press('ArrowDown')
+  await path.press('Enter')
+  expect(await narrowed).toBe(join(home, 'project'))
+
   const cancelled = open()
   await page.getByText('Pick one').waitFor()
   await page.keyboard.press('Escape')

@@ -122,6 +122,10 @@ export class Agent {
     if (this.engine === 'qor') this.session.append('custom', { customType: 'session_exit' })
   }
 
+  async whenIdle(): Promise<void> {
+    while (this.run) await this.running
+  }
+
   queue(list: Prompt[], prompt: Prompt): void {
     list.push(prompt)
     this.tellQueue()

@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import { Agent } from './agent'
 import { readArguments } from './arguments'
+import { startBackground } from './background'
 import { messageText } from './messages'
 import { availableModels } from './models'
 import { managePackages } from './packages'
@@ -31,9 +32,10 @@ async function serve(): Promise<void> {
   const scripted = new ScriptedAgent(script ?? {}, agent)
   log('start', { args: process.argv.slice(2), cwd: process.cwd(), engine, env: process.env })
 
+  let close = () => agent.close()
   process.on('SIGTERM', () => {
     log('signal', { signal: 'SIGTERM' })
-    if (!script?.stubborn) void agent.close().then(() => exitWhenWritten(143))
+    if (!script?.stubborn) void close().then(() => exitWhenWritten(143))
   })
   const handle = (frame: Frame) => {
     log('command', { command: frame })
@@ -53,9 +55,10 @@ async function serve(): Promise<void> {
       maxReassembledFrameBytes: MAX_REASSEMBLED_BYTES,
     })
   }
+  close = startBackground(agent)
   readFrames(process.stdin, handle, () => {
     if (script?.stubborn) setInterval(() => {}, 60_000)
-    else void agent.close().then(() => exitWhenWritten(0))
+    else void close().then(() => exitWhenWritten(0))
   })
 }
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { create } from 'tar'
 import { agentLocales } from '../../locales/agent-locales'
@@ -18,14 +18,17 @@ const SCOPE = 'package/node_modules/@brannock'
 export async function packAgentResources(resourcesFolder: string): Promise<void> {
   await packExtensions(join(resourcesFolder, 'agent-extensions'))
   await packRelease(join(resourcesFolder, 'vell-agent'))
+  await packTeams(join(resourcesFolder, 'vell-agent-teams'))
 }
+
+/** Plain JavaScript under the name that agents look for is nothing to check for types. */
+const asTypeScript = (code: string) => `// @ts-nocheck\n${code}`
 
 /** The extensions that the application hands to its agents, with their texts beside them. */
 async function packExtensions(folder: string): Promise<void> {
   for (const name of EXTENSIONS) {
     const code = await bundleForNode(join(SOURCES, name), 'es')
-    // Plain JavaScript under the name that agents look for is nothing to check for types.
-    replaceFile(join(folder, name), `// @ts-nocheck\n${code}`)
+    replaceFile(join(folder, name), asTypeScript(code))
   }
   for (const { name, content } of agentLocales())
     replaceFile(join(folder, 'locales', name), content)
@@ -47,9 +50,7 @@ export const getBuiltinModels = (provider) => models.filter((model) => model.pro
 async function packRelease(folder: string): Promise<void> {
   const cli = await bundleAgent()
   const providers = providerModule()
-  // The application replaces an installed copy only by another version.
-  const content = createHash('sha256').update(cli).update(providers).digest('hex').slice(0, 10)
-  const version = `0.1.0-practice.${content}`
+  const version = practiceVersion(cli, providers)
   const manifest = (name: string, more: object = {}) =>
     `${JSON.stringify({ name: `@brannock/${name}`, version, private: true, ...more }, null, 2)}\n`
 
@@ -59,7 +60,31 @@ async function packRelease(folder: string): Promise<void> {
     [`${SCOPE}/vell-ai/dist/providers/all.js`]: providers,
     [`${SCOPE}/vell-ai/package.json`]: manifest('vell-ai', { type: 'module' }),
   })
-  const tarball = `vell-agent-${version}.tgz`
+  writeBundle(folder, version, archive)
+}
+
+/** The package that makes teammates of practice agents. */
+async function packTeams(folder: string): Promise<void> {
+  const entry = fileURLToPath(new URL('./teams/index.ts', import.meta.url))
+  const code = asTypeScript(await bundleForNode(entry, 'es'))
+  const version = practiceVersion(code)
+  const manifest = { name: '@lumbrack/vell-agent-teams', version, private: true, type: 'module' }
+  const archive = await createArchive({
+    'package/package.json': `${JSON.stringify(manifest, null, 2)}\n`,
+    'package/extensions/teams/index.ts': code,
+  })
+  writeBundle(folder, version, archive)
+}
+
+/** The application replaces an installed copy only by another version. */
+function practiceVersion(...contents: string[]): string {
+  const hash = createHash('sha256')
+  for (const content of contents) hash.update(content)
+  return `0.1.0-practice.${hash.digest('hex').slice(0, 10)}`
+}
+
+function writeBundle(folder: string, version: string, archive: Buffer): void {
+  const tarball = `${basename(folder)}-${version}.tgz`
   const sha256 = createHash('sha256').update(archive).digest('hex')
   replaceFile(join(folder, tarball), archive)
   const bundle = { version, tarball, sha256 }

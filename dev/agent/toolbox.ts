@@ -32,6 +32,7 @@ const split = (list: string | undefined) =>
 export class Toolbox {
   private readonly tools = new Map<string, Tool>()
   private readonly checks: Check[] = []
+  readonly works: Parameters<AgentApi['background']>[0][] = []
   private readonly instructions: Parameters<AgentApi['instruct']>[0][] = []
 
   private constructor(
@@ -58,6 +59,7 @@ export class Toolbox {
       },
       beforeTool: (check) => this.checks.push(check),
       instruct: (text) => this.instructions.push(text),
+      background: (work) => this.works.push(work),
     }
   }
 

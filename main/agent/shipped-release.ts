@@ -1,12 +1,17 @@
-import { randomUUID, webcrypto } from 'node:crypto'
-import { existsSync, readFileSync, renameSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { existsSync, readFileSync } from 'node:fs'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathsEqual } from '../../shared/paths'
 import { messageOf } from '../../shared/values'
 import { type AppLog, appLog } from '../base/app-log'
 import { isPathWithin } from '../base/confinement'
-import { type BundledVellPackage, findBundledVellPackage } from './bundle-manifest'
+import { swapFolder } from '../base/swap-folder'
+import {
+  type BundledVellPackage,
+  findBundledVellPackage,
+  readBundledArchive,
+} from './bundle-manifest'
 import { getVellCli, resetVellResolution } from './cli'
 import { extractTarGzAsync } from './extract-archive'
 import {
@@ -20,7 +25,6 @@ import {
 } from './install-layout'
 import { agentResourcesDirs } from './resources'
 
-const MAX_ARCHIVE_BYTES = 512 * 1024 * 1024
 const STAGING_PREFIX = '.staging-'
 const BACKUP_PREFIX = '.backup-'
 const RESIDUE_PREFIXES = [STAGING_PREFIX, BACKUP_PREFIX]
@@ -51,21 +55,6 @@ function readInstalledVellVersion(releaseDir: string): string | null {
   } catch {
     return null
   }
-}
-
-/** Off the main thread, unlike a hash object. */
-const sha256Of = async (bytes: Uint8Array): Promise<string> =>
-  Buffer.from(await webcrypto.subtle.digest('SHA-256', bytes)).toString('hex')
-
-async function readArchive({ tarballPath, sha256 }: BundledVellPackage): Promise<Buffer> {
-  if ((await stat(tarballPath)).size > MAX_ARCHIVE_BYTES) {
-    throw new Error('bundled package is too large')
-  }
-  const archive = await readFile(tarballPath)
-  if (sha256 !== null && (await sha256Of(archive)) !== sha256) {
-    throw new Error('bundled package failed its integrity check')
-  }
-  return archive
 }
 
 /** Removes the matching entries of a folder. What can't be removed, such as files in use, stays. */
@@ -127,11 +116,13 @@ export class VellPackageService {
       await removeEntries(releases, (name) =>
         RESIDUE_PREFIXES.some((prefix) => name.startsWith(prefix)),
       )
-      await extractTarGzAsync(await readArchive(release), staging)
+      await extractTarGzAsync(await readBundledArchive(release), staging)
       if (!existsSync(join(staging, VELL_CLI_REL))) {
         throw new Error(`installed package has no ${VELL_AGENT_PACKAGE_NAME} cli.js`)
       }
-      await swapIn(staging, target, join(releases, BACKUP_PREFIX + randomSuffix()))
+      const backup = join(releases, BACKUP_PREFIX + randomSuffix())
+      swapFolder(staging, target, backup)
+      await rm(backup, { recursive: true, force: true })
       await removeEntries(
         releases,
         (name) => APP_RELEASE_PATTERN.test(name) && name !== release.version,
@@ -162,24 +153,6 @@ export class VellPackageService {
     this.log.warn('vell', this.error)
     return this.getStatus()
   }
-}
-
-/** Puts a finished release in its place; what stood there comes back when that fails. */
-async function swapIn(staging: string, target: string, backup: string): Promise<void> {
-  const replaces = existsSync(target)
-  // Without a pause between them: no search may find the place empty.
-  if (replaces) renameSync(target, backup)
-  try {
-    renameSync(staging, target)
-  } catch (error) {
-    try {
-      if (replaces) renameSync(backup, target)
-    } catch {
-      // The first failure says more.
-    }
-    throw error
-  }
-  if (replaces) await rm(backup, { recursive: true, force: true })
 }
 
 const vellPackageService = new VellPackageService({

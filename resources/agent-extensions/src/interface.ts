@@ -10,6 +10,15 @@ export interface AgentApi {
   beforeTool(check: (call: ToolRequest, context: AgentContext) => Promise<string | undefined>): void
   /** Adds to what the agent is told with every prompt. */
   instruct(text: (context: AgentContext) => string | undefined): void
+  /** Work beside the conversation, from the start to the end of an agent that is spoken to. */
+  background(work: (session: AgentSession) => Promise<void>): void
+}
+
+export interface AgentSession {
+  /** Aborted when the agent ends; it waits for the work to end too. */
+  signal: AbortSignal
+  /** Waits for its turn and answers what the agent says; fails when the agent does. */
+  prompt(text: string): Promise<string>
 }
 
 export interface ToolRequest {

@@ -1,0 +1,21 @@
+import { existsSync, renameSync } from 'node:fs'
+
+/**
+ * Puts a finished folder in its place. What stood there is then in `backup`; when the swap fails
+ * it comes back.
+ */
+export function swapFolder(finished: string, target: string, backup: string): void {
+  const replaces = existsSync(target)
+  // Without a pause between them: no search may find the place empty.
+  if (replaces) renameSync(target, backup)
+  try {
+    renameSync(finished, target)
+  } catch (error) {
+    try {
+      if (replaces) renameSync(backup, target)
+    } catch {
+      // The first failure says more.
+    }
+    throw error
+  }
+}

@@ -6,7 +6,7 @@ import { messageText } from './messages'
 import { availableModels } from './models'
 import { managePackages } from './packages'
 import { reply } from './reply'
-import { loadScript, log, ScriptedAgent } from './script'
+import { loadScript, log, ScriptedAgent, scriptedRun } from './script'
 import type { Engine } from './session-folder'
 import { ABOUT } from './slash-commands'
 import { Toolbox } from './toolbox'
@@ -64,6 +64,7 @@ async function serve(): Promise<void> {
 
 /** Answers one prompt, as text or as the events that led to it. */
 async function answerOnce(): Promise<void> {
+  const { print, lingers } = loadScript() ?? {}
   const json = args.mode === 'json'
   const send = (frame: Frame) => {
     if (json) process.stdout.write(frameLines(frame))
@@ -71,7 +72,9 @@ async function answerOnce(): Promise<void> {
   const agent = await newAgent(send)
   let text = args.words.join(' ')
   if (!process.stdin.isTTY) for await (const chunk of process.stdin) text += chunk
-  await agent.start({ text })
+  log('print', { args: process.argv.slice(2), cwd: process.cwd(), text })
+  await agent.start({ text }, print && scriptedRun(print))
+  if (lingers) setInterval(() => {}, 60_000)
   const answer = agent.lastAnswer()
   if (answer?.stopReason === 'error') throw new Error(answer.errorMessage)
   if (!json && answer) process.stdout.write(`${messageText(answer)}\n`)

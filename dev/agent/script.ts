@@ -50,12 +50,16 @@ export interface AgentScript {
   start?: Step[] | Step[][]
   /** By command type; `probe` is the application's question whether the agent is ready. */
   on?: Record<string, Step[] | Step[][]>
+  /** The work on a prompt that is answered once, in print mode. */
+  print?: RunStep[]
+  /** Goes on living after such an answer. */
+  lingers?: boolean
   /** Outlives SIGTERM and the end of its input. */
   stubborn?: boolean
 }
 
 export interface LogEntry {
-  event: 'start' | 'command' | 'signal' | 'child'
+  event: 'start' | 'print' | 'command' | 'signal' | 'child'
   pid: number
   command?: Record<string, unknown>
   [field: string]: unknown
@@ -114,7 +118,7 @@ async function output(step: OutputStep): Promise<void> {
   }
 }
 
-const scriptedRun =
+export const scriptedRun =
   (steps: RunStep[]): Respond =>
   async (run) => {
     for (const step of steps) {

@@ -29,6 +29,14 @@ export interface VellCliOptions {
 const argsFor = (kind: AgentEngineKind, args: string[]) =>
   kind === 'qor' && args[0] === 'remove' ? ['plugin', 'uninstall', ...args.slice(1)] : args
 
+/** How to run the agent's command line. */
+export function vellCommand(cli: VellCli, cliArgs: string[]) {
+  const invocation = buildVellInvocation(cli, cliArgs)
+  const { file, args, windowsVerbatimArguments } = toSpawnCommand(cli.needsShell, invocation)
+  const env = buildVellRunEnv(cli.needsShell, process.env, cli.appAsNode)
+  return { file, args, options: { env, windowsVerbatimArguments } }
+}
+
 async function runCli(
   cli: VellCli,
   args: string[],
@@ -36,14 +44,12 @@ async function runCli(
   timeoutMs: number,
   isChange: boolean,
 ) {
-  const invocation = buildVellInvocation(cli, argsFor(cli.kind, args))
-  const { file, ...command } = toSpawnCommand(cli.needsShell, invocation)
+  const command = vellCommand(cli, argsFor(cli.kind, args))
   const overflow = new AbortController()
   const written = { stdout: 0, stderr: 0 }
-  const result = await runProcess(file, command.args, {
+  const result = await runProcess(command.file, command.args, {
+    ...command.options,
     cwd,
-    env: buildVellRunEnv(cli.needsShell, process.env, cli.appAsNode),
-    windowsVerbatimArguments: command.windowsVerbatimArguments,
     timeoutMs,
     graceMs: isChange ? CHANGE_GRACE_MS : 0,
     maxOutputBytes: MAX_OUTPUT_BYTES,

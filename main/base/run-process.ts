@@ -21,6 +21,8 @@ export interface RunOptions {
   signal?: AbortSignal
   /** For work that must not be left half done: it goes on when the application quits. */
   outlivesApp?: boolean
+  /** What the child leaves running in its group ends with it. */
+  endsGroup?: boolean
   /** Passes the last argument through to cmd.exe as it stands. */
   windowsVerbatimArguments?: boolean
   /** Sees the text as it comes, each stream decoded on its own. */
@@ -179,7 +181,8 @@ export function runProcess(
     }
     child.once('close', finish)
     child.once('exit', (code, exitSignal) => {
-      // The child has ended in time: what it left behind is not ours to stop.
+      // Otherwise the child has ended in time, and what it left behind is not ours to stop.
+      if (options.endsGroup) killGroup(child)
       ended()
       if (cancelLimit) cancelLimit()
       signal?.removeEventListener('abort', onAbort)

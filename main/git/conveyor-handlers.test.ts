@@ -57,23 +57,27 @@ test('a request of the wrong shape runs nothing', async () => {
 })
 
 test('branches change while no agent works, and every view hears of it', async () => {
-  const { id, folder } = await open('branches')
+  const { id, folder, target } = await open('branches')
   manager.setActiveWorkspace(id)
-  expect(await request('git:create-branch', id, 'topic')).toMatchObject({ ok: true })
+  expect(await request('git:create-branch', target, 'topic')).toMatchObject({ ok: true })
   expect(broadcast.mock.calls).toEqual([
     ['event:file-change', { changeType: 'change', relativePath: '.' }],
   ])
   const { runtimeId } = manager.createSessionRuntime(id, null)
   manager.setSessionRuntimeActivity(runtimeId, 'needs-approval')
   const refusals = {
-    'Wait for all agents': await request('git:switch-branch', id, 'main'),
-    'The active workspace changed': await request('git:switch-branch', 'other', 'main'),
+    'Wait for all agents': await request('git:switch-branch', target, 'main'),
+    'The active workspace changed': await request(
+      'git:switch-branch',
+      { ...target, workspaceId: 'other' },
+      'main',
+    ),
   }
   for (const [text, answer] of Object.entries(refusals)) {
     expect(answer).toEqual({ ok: false, error: expect.stringContaining(text) })
   }
   manager.setSessionRuntimeActivity(runtimeId, null)
-  expect(await request('git:switch-branch', id, 'main')).toMatchObject({ ok: true })
+  expect(await request('git:switch-branch', target, 'main')).toMatchObject({ ok: true })
   expect(git(folder, 'branch', '--show-current')).toBe('main')
   expect(broadcast).toHaveBeenCalledTimes(2)
 })

@@ -4,6 +4,7 @@ import { t } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
 import type {
   BranchChangeResult,
+  CommitMessageRequest,
   CommitOptions,
   GitConveyorStatus,
   GitTarget,
@@ -26,16 +27,33 @@ import {
   switchLocalBranch,
 } from './branches'
 import { commitAll } from './commit'
+import { generateCommitMessage } from './commit-message/generate'
+import { commitMessageModel } from './commit-message/model'
+import { CommitMessageSuggestions } from './commit-message/suggestions'
 import { getGitConveyorStatus } from './conveyor-status'
 import { createPullRequest } from './pull-requests'
 import { pushBranch } from './push'
+import { withWorkspaceRepositories } from './workspace-lock'
 
 interface ConveyorHandlerDeps {
   workspaceManager: Pick<
     WorkspaceManager,
-    'getActiveWorkspaceId' | 'getActivePanelRoot' | 'getSessionRuntimes'
+    'getActiveWorkspaceId' | 'getActivePanelRoot' | 'getActiveVellManager' | 'getSessionRuntimes'
   >
   broadcast: Broadcast
+}
+
+function parseCommitMessageRequest(value: unknown): CommitMessageRequest {
+  check(
+    isRecord(value) &&
+      typeof value.force === 'boolean' &&
+      isOptionalStringArray(value.paths) &&
+      isOptionalStringArray(value.newFiles) &&
+      (value.newFiles === undefined || value.paths !== undefined),
+    'force must be a boolean, paths an optional string array, and newFiles a string array with paths',
+  )
+  const { force, paths, newFiles } = value
+  return { force, paths, newFiles }
 }
 
 function parseCommitOptions(value: unknown): CommitOptions {
@@ -81,19 +99,25 @@ export function registerGitConveyorHandlers({
       'workspaceId and folder must be strings',
     )
     const folder = activeCwd()
-    const isMeant = isActive(target.workspaceId) && pathsEqual(folder, target.folder)
-    check(isMeant, t('conveyor.errors.workspaceChanged'))
+    if (!isActive(target.workspaceId) || !pathsEqual(folder, target.folder)) {
+      throw new GitSwitchRefusal(t('conveyor.errors.workspaceChanged'))
+    }
     return folder
   }
 
+  /** For what changes the repository. */
+  const act = <Result>(target: GitTarget, work: (folder: string) => Promise<Result>) => {
+    const folder = folderOf(target)
+    return withWorkspaceRepositories(target.workspaceId, () => work(folder))
+  }
+
   async function changeBranch(
-    workspaceId: string,
+    target: GitTarget,
     change: (cwd: string) => Promise<GitConveyorStatus>,
   ): Promise<BranchChangeResult> {
     try {
-      if (!isActive(workspaceId)) throw new GitSwitchRefusal(t('conveyor.errors.workspaceChanged'))
-      const status = await change(activeCwd())
-      if (isActive(workspaceId)) {
+      const status = await act(target, change)
+      if (isActive(target.workspaceId)) {
         broadcast('event:file-change', { changeType: 'change', relativePath: '.' })
       }
       return { ok: true, status }
@@ -104,27 +128,34 @@ export function registerGitConveyorHandlers({
   }
 
   handle('git:conveyor-status', () => getGitConveyorStatus(activeCwd()))
+  const suggestions = new CommitMessageSuggestions()
+  handle('git:commit-message-generate', (target, request) => {
+    const parsed = parseCommitMessageRequest(request)
+    const generate = async (diff: string, signal: AbortSignal) =>
+      generateCommitMessage(diff, await commitMessageModel(workspaceManager), signal)
+    return suggestions.suggest(folderOf(target), generate, parsed)
+  })
   handle('git:conveyor-commit', (target, options) => {
     const parsed = parseCommitOptions(options)
-    return commitAll(folderOf(target), parsed)
+    return act(target, (folder) => commitAll(folder, parsed))
   })
-  handle('git:conveyor-push', (target) => pushBranch(folderOf(target)))
+  handle('git:conveyor-push', (target) => act(target, pushBranch))
   handle('git:conveyor-create-pr', (target, options) => {
     const parsed = parsePullRequestOptions(options)
-    return createPullRequest(folderOf(target), parsed)
+    return act(target, (folder) => createPullRequest(folder, parsed))
   })
 
   handle('git:local-branches', () => listLocalBranches(activeCwd()))
-  handle('git:switch-branch', (workspaceId, branch) => {
-    check(isString(workspaceId) && isString(branch), 'workspaceId and branch must be strings')
-    return changeBranch(workspaceId, async (cwd) => {
-      if (workspaceManager.getSessionRuntimes(workspaceId).some(isBusy))
+  handle('git:switch-branch', (target, branch) => {
+    check(isString(branch), 'branch must be a string')
+    return changeBranch(target, async (cwd) => {
+      if (workspaceManager.getSessionRuntimes(target.workspaceId).some(isBusy))
         throw new GitSwitchRefusal(t('conveyor.branches.agentWorking'))
       return switchLocalBranch(cwd, branch)
     })
   })
-  handle('git:create-branch', (workspaceId, name) => {
-    check(isString(workspaceId) && isString(name), 'workspaceId and name must be strings')
-    return changeBranch(workspaceId, (cwd) => createLocalBranch(cwd, name))
+  handle('git:create-branch', (target, name) => {
+    check(isString(name), 'name must be a string')
+    return changeBranch(target, (cwd) => createLocalBranch(cwd, name))
   })
 }

@@ -301,10 +301,13 @@ export interface BridgeRequests {
   'tag:auto-remove': (sessionId: string) => void
 
   'git:conveyor-status': () => GitConveyorStatus
-  'git:commit-message-generate': (request: CommitMessageRequest) => CommitMessageSuggestion
+  'git:commit-message-generate': (
+    target: GitTarget,
+    request: CommitMessageRequest,
+  ) => CommitMessageSuggestion
   'git:local-branches': () => string[]
-  'git:switch-branch': (workspaceId: string, branch: string) => BranchChangeResult
-  'git:create-branch': (workspaceId: string, name: string) => BranchChangeResult
+  'git:switch-branch': (target: GitTarget, branch: string) => BranchChangeResult
+  'git:create-branch': (target: GitTarget, name: string) => BranchChangeResult
   'git:conveyor-commit': (target: GitTarget, options: CommitOptions) => GitConveyorStatus
   'git:conveyor-push': (target: GitTarget) => GitConveyorStatus
   'git:conveyor-create-pr': (target: GitTarget, options: PullRequestOptions) => PullRequestResult

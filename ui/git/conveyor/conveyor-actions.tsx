@@ -154,6 +154,7 @@ export function GitConveyorActions(props: ConveyorActionsProps) {
       {dialog?.kind === 'commit' && (
         <CommitDialog
           draft={dialog}
+          suggested={conveyor.suggested}
           onChange={(draft) => conveyor.setDialog({ kind: 'commit', ...draft })}
           onSubmit={() => conveyor.submitCommit(dialog)}
           onClose={conveyor.closeDialog}

@@ -16,6 +16,7 @@ import {
 } from './steps'
 import { useConveyorStatus } from './use-conveyor-status'
 import { type Feedback, useNotices } from './use-notices'
+import { commitScope, type SuggestedMessage } from './use-suggestion'
 
 export type ActionKind = 'commit' | 'commitPush' | 'push' | 'pr'
 
@@ -39,6 +40,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
   const [busy, setBusy] = useState<ActionKind | null>(null)
   const isRunning = useRef(false)
   const [dialog, setDialog] = useState<Dialog | null>(null)
+  const suggested = useRef<SuggestedMessage | null>(null)
   const shownSelection = useRef(selection)
   useLayoutEffect(() => {
     shownSelection.current = selection
@@ -78,14 +80,18 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     const folder = shown?.folder ?? now?.folder
     if (!folder || shown?.paths.length === 0) return
     const selectableNewFiles = selectionNewFiles(known, shown)
+    const content = {
+      target: { workspaceId, folder },
+      ...(shown && { paths: [...shown.paths] }),
+      newFiles: selectableNewFiles.filter((path) => failed?.newFiles.includes(path)),
+    }
+    const isSuggested = suggested.current?.scope === commitScope(content)
     setDialog({
       kind: 'commit',
-      target: { workspaceId, folder },
-      message: draftsOf(workspaceId).message ?? '',
+      ...content,
+      message: draftsOf(workspaceId).message ?? (isSuggested ? suggested.current!.message : ''),
       pushAfter,
-      ...(shown && { paths: [...shown.paths] }),
       selectableNewFiles,
-      newFiles: selectableNewFiles.filter((path) => failed?.newFiles.includes(path)),
       hasTrackedChanges: committablePaths(known, shown).length > 0,
       error: failed?.error ?? null,
     })
@@ -93,6 +99,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
 
   function submitCommit(draft: CommitDraft): void {
     setDialog(null)
+    suggested.current = null
     keepDrafts(workspaceId, { message: draft.message })
     void run(
       draft.pushAfter ? 'commitPush' : 'commit',
@@ -176,6 +183,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     busy,
     notices,
     dialog,
+    suggested,
     setDialog,
     closeDialog,
     openCommit,

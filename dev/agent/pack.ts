@@ -95,7 +95,7 @@ function writeBundle(folder: string, version: string, archive: Buffer): void {
 }
 
 /** The same files always give the same bytes, so that builds side by side agree on the digest. */
-async function createArchive(files: Record<string, string>): Promise<Buffer> {
+export async function createArchive(files: Record<string, string>): Promise<Buffer> {
   const staging = mkdtempSync(join(tmpdir(), 'vell-agent-'))
   try {
     for (const [name, content] of Object.entries(files)) replaceFile(join(staging, name), content)

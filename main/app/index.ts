@@ -106,7 +106,7 @@ function run(): void {
     if (!app.isPackaged) app.dock?.setIcon(agentResourcePath(join('icons', 'icon-macos.png')))
 
     services = createServices()
-    const { workspaceManager } = services
+    const { workspaceManager, teamPackage } = services
     await workspaceManager.initialize()
     await applyWorkspaceFromEnv(workspaceManager)
 
@@ -128,7 +128,11 @@ function run(): void {
       iconPath,
     })
     createApplicationMenu((ignoreCache) => void mainWindow.reload(ignoreCache))
+    await teamPackage
+      .initialize()
+      .catch((error) => appLog.warn('teams', 'Could not set up the teams package', error))
     if (quit.isQuitting) return
+    teamPackage.startWatching()
     mainWindow.create()
     isStarted = true
 

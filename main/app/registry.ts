@@ -11,6 +11,7 @@ import { registerTagHandlers } from '../sessions/tags/tag-handlers'
 import { registerPermissionRulesHandlers } from '../settings/permission-rules-handlers'
 import { registerSettingsHandlers } from '../settings/settings-handlers'
 import { registerVerdaneHandlers } from '../settings/verdane/verdane-handlers'
+import { registerTeamHandlers } from '../teams/team-handlers'
 import { registerTerminalHandlers } from '../terminal/terminal-handlers'
 import { registerThemeHandlers } from '../themes/theme-handlers'
 import { wireWorkspaceActivity } from '../workspaces/activity-handlers'
@@ -77,6 +78,7 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
   registerUpdateHandlers,
   registerDiagnosticsHandlers,
   registerAskUserHandlers,
+  registerTeamHandlers,
 ]
 
 /** Makes everything that the page may ask answerable; called once, before it loads. */

@@ -3,6 +3,7 @@ import type { Broadcast } from '../../shared/bridge/contract'
 import { cleanupVellChildTempDir } from '../agent/child-temp'
 import type { VellRpcManager } from '../agent/process-manager'
 import { killRemainingTrees } from '../agent/process-tree'
+import { agentResourcesDirs } from '../agent/resources'
 import { appLog } from '../base/app-log'
 import { broadcast } from '../base/handle'
 import { endsWithApp } from '../base/lifetime'
@@ -10,6 +11,7 @@ import { activityStatsStore } from '../sessions/activity/activity-stats'
 import { ArchivedSessionsManager } from '../sessions/archived-sessions'
 import { NotesManager } from '../sessions/notes/notes'
 import { SessionTagManager } from '../sessions/tags/session-tags'
+import { TeamPackageService } from '../teams/package/team-package'
 import { WorkspaceTerminals } from '../terminal/workspace-terminals'
 import { GlobalDictationShortcut } from '../voice/global-shortcut'
 import { SessionTabs } from '../workspaces/session-tabs'
@@ -32,6 +34,7 @@ export interface Services {
   notesManager: NotesManager
   globalDictationShortcut: GlobalDictationShortcut
   terminals: WorkspaceTerminals
+  teamPackage: TeamPackageService
 }
 
 export function createServices(): Services {
@@ -77,5 +80,9 @@ export function createServices(): Services {
     notesManager: new NotesManager(),
     globalDictationShortcut,
     terminals: new WorkspaceTerminals(),
+    teamPackage: new TeamPackageService({
+      resourcesDirs: agentResourcesDirs,
+      publish: (status) => broadcast('event:team-package', status),
+    }),
   }
 }

@@ -64,3 +64,18 @@ export function practiceGh(folder: string, repos: Record<string, string>): Pract
     },
   }
 }
+
+/**
+ * Gives a repository an origin whose address is on GitHub. What goes there reaches a bare clone at
+ * `remote`; `login` stands in the address, as the user's token may.
+ */
+export function publishOnGithub(
+  git: (...args: string[]) => unknown,
+  { name, remote, login = '' }: { name: string; remote: string; login?: string },
+): void {
+  const address = `https://${login}github.com/${name}.git`
+  git('clone', '--quiet', '--bare', '.', remote)
+  git('remote', 'add', 'origin', address)
+  git('config', `url.${remote}.insteadOf`, address)
+  git('fetch', '--quiet')
+}

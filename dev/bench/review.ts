@@ -3,7 +3,7 @@ import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:
 import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { getGitConveyorStatus } from '../../main/git/conveyor-status'
-import { practiceGh } from '../../test/gh'
+import { practiceGh, publishOnGithub } from '../../test/gh'
 import { buildIfChanged } from '../fresh-build'
 import { createHome, launch } from '../launch'
 import { ROOT } from '../root'
@@ -41,7 +41,6 @@ function createRepository(home: string): { folder: string; remote: string } {
   mkdirSync(folder)
   const git = (...args: string[]) =>
     execFileSync('git', args, { cwd: folder, env: { ...process.env, HOME: home }, stdio: 'ignore' })
-  const address = 'https://github.com/acme/project.git'
   const write = (text: string) => {
     writeFileSync(join(folder, 'short.ts'), lines(SHORT, text))
     writeFileSync(join(folder, 'long.ts'), lines(LONG, text))
@@ -50,12 +49,9 @@ function createRepository(home: string): { folder: string; remote: string } {
   write('before')
   git('add', '.')
   git('commit', '--quiet', '--message', 'Start')
-  git('clone', '--quiet', '--bare', '.', remote)
-  git('remote', 'add', 'origin', address)
-  git('config', `url.${remote}.insteadOf`, address)
+  publishOnGithub(git, { name: 'acme/project', remote })
   git('switch', '--quiet', '--create', 'topic')
   git('push', '--quiet', '--set-upstream', 'origin', 'topic')
-  git('fetch', '--quiet')
   write('after')
   return { folder, remote }
 }

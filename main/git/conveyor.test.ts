@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { practiceGh } from '../../test/gh'
+import { practiceGh, publishOnGithub } from '../../test/gh'
 import { gitSandbox } from '../../test/git'
 import { createLocalBranch, listLocalBranches, switchLocalBranch } from './branches'
 import { commitAll } from './commit'
@@ -32,10 +32,8 @@ function refuseCommits(dir: string, text: string) {
 function published(name: string) {
   const dir = repo(name, { 'a.txt': 'a\n', 'b.txt': 'b\n' })
   const remote = path(`${name}.git`)
-  git(dir, 'clone', '--quiet', '--bare', dir, remote)
-  git(dir, 'remote', 'add', 'origin', `https://user:secret@github.com/acme/${name}.git`)
-  git(dir, 'config', `url.${remote}.insteadOf`, `https://user:secret@github.com/acme/${name}.git`)
-  git(dir, 'fetch', '--quiet')
+  const place = { name: `acme/${name}`, remote, login: 'user:secret@' }
+  publishOnGithub((...args) => git(dir, ...args), place)
   git(dir, 'remote', 'set-head', 'origin', 'main')
   git(dir, 'branch', '--quiet', '--set-upstream-to', 'origin/main')
   const gh = practiceGh(path(`${name}-gh`), { [`acme/${name}`]: remote })

@@ -3,12 +3,12 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync }
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { converse } from '../../dev/conversation'
 import { eventually } from '../eventually'
-import { practiceGh } from '../gh'
+import { practiceGh, publishOnGithub } from '../gh'
 import { createProject, openApp } from './app'
 
 const START_TWICE_TIMEOUT_MS = 120_000
-const GITHUB_ADDRESS = 'https://github.com/acme/project.git'
 const SETTINGS =
   '[user]\n\tname = Test\n\temail = test@example.com\n[init]\n\tdefaultBranch = main\n'
 
@@ -23,10 +23,7 @@ function createPublished(files: Record<string, string>) {
   git('init', '--quiet')
   git('add', '.')
   git('commit', '--quiet', '--message', 'Start')
-  git('clone', '--quiet', '--bare', '.', remote)
-  git('remote', 'add', 'origin', GITHUB_ADDRESS)
-  git('config', `url.${remote}.insteadOf`, GITHUB_ADDRESS)
-  git('fetch', '--quiet')
+  publishOnGithub(git, { name: 'acme/project', remote })
   git('branch', '--quiet', '--set-upstream-to', 'origin/main')
   const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
   const read = (name: string) => readFileSync(join(folder, name), 'utf8')
@@ -177,9 +174,19 @@ test('what is rejected goes back to its staged text, unless it has changed since
   write('a.txt', 'working\n')
   write('new.txt', 'new\n')
   const staged = git('diff', '--cached')
-  const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
+  const settings = { openToHomeOnLaunch: false, permissionMode: 'trusted' } as const
+  const { page } = await openApp({ home, folder, settings })
   await page.getByText('Vell running').waitFor()
   await page.keyboard.press('Control+g')
+
+  await converse(page, 'write by-agent.txt: hello')
+  await page.getByText('3 files', { exact: true }).waitFor()
+  await page.getByRole('button', { name: 'Files touched in this session' }).click()
+  await page.getByText('1 file', { exact: true }).waitFor()
+  await page.getByRole('button', { name: /^by-agent\.txt/ }).waitFor()
+  await page.getByRole('button', { name: 'Files touched in this session' }).click()
+  rmSync(join(folder, 'by-agent.txt'))
+
   const reject = page.getByRole('button', { name: 'Discard changes in shown files' })
   const confirm = page.getByRole('dialog').getByRole('button', { name: 'Reject' })
 

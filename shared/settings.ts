@@ -24,7 +24,7 @@ export const PERMISSION_MODES = [
 const CONSENSUS_MODES = ['arbiter', 'debate'] as const satisfies readonly ConsensusMode[]
 const VOICE_PRECISIONS = ['int8', 'fp16'] as const satisfies readonly VoicePrecision[]
 const VOICE_DEVICES = ['auto', 'cpu', 'gpu'] as const satisfies readonly VoiceDevice[]
-const SKILL_GROUP_NAME_MAX_LENGTH = 60
+export const SKILL_GROUP_NAME_MAX_LENGTH = 60
 
 const DEFAULT_COUNCIL_CONFIG: CouncilConfig = {
   enabled: false,
@@ -84,7 +84,7 @@ const textOr = <T>(value: unknown, fallback: T): string | T =>
 const oneOf = <T>(values: readonly T[], value: unknown, fallback: T): T =>
   values.includes(value as T) ? (value as T) : fallback
 
-function cleanSkillGroupName(name: string): string | null {
+export function cleanSkillGroupName(name: string): string | null {
   return name.trim().slice(0, SKILL_GROUP_NAME_MAX_LENGTH).trim() || null
 }
 

@@ -6,6 +6,7 @@ export function NameField({
   name,
   placeholder,
   required = false,
+  maxLength,
   onSave,
   onCancel,
 }: {
@@ -13,6 +14,7 @@ export function NameField({
   placeholder: string
   /** Stays open as long as it is blank. */
   required?: boolean
+  maxLength?: number
   onSave: (name: string) => void
   onCancel: () => void
 }) {
@@ -43,6 +45,7 @@ export function NameField({
       ref={selectAll}
       className="name-field"
       defaultValue={name}
+      maxLength={maxLength}
       placeholder={placeholder}
       aria-label={placeholder}
       onKeyDown={handleKey}

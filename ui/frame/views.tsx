@@ -10,6 +10,8 @@ export const VIEWS: Partial<Record<View, ComponentType>> = {
   timeline: lazily(async () => (await import('../timeline/timeline')).Timeline),
   diff: lazily(async () => (await import('../diff/diff-viewer')).DiffViewer),
   settings: lazily(async () => (await import('../settings/settings-panel')).SettingsPanel),
+  packages: lazily(async () => (await import('../packages/package-browser')).PackageBrowser),
+  skills: lazily(async () => (await import('../skills/skills-panel')).SkillsPanel),
   diagnostics: lazily(
     async () => (await import('../diagnostics/diagnostics-panel')).DiagnosticsPanel,
   ),

@@ -1,8 +1,8 @@
+import { NPM_PACKAGE_PAGE } from '../../../shared/npm-names'
 import type { CatalogPackage } from '../../../shared/types/extensions'
 
 const CARD = 'data-package-card="true"'
 const CARD_END = '</article>'
-const NPM_PACKAGE_PAGE = 'https://www.npmjs.com/package/'
 const GITHUB_PAGE = 'https://github.com/'
 
 /**

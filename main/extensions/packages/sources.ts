@@ -1,12 +1,10 @@
-const NPM_SOURCE_PREFIX = 'npm:'
+import { isNpmName, NPM_SOURCE_PREFIX } from '../../../shared/npm-names'
+
 const LATEST_TAG = 'latest'
 const ANY_VERSION_RANGE = '*'
 const DIST_TAG_PATTERN = /^[a-z][\w.-]*$/i
 const FLOATING_RANGE_PATTERN = /^[\^~]\d/
 const GITHUB_SOURCE = /(?:^|[^\w.-])github\.com\/([^/]+)\/([^/@]+)/
-/** What npm itself takes for a name: nothing in it can lead out of a folder or an address. */
-const NPM_NAME_PATTERN = /^(?:@[\w~-][\w.~-]*\/)?[\w~-][\w.~-]*$/
-const MAX_NPM_NAME_LENGTH = 214
 const MAX_PACKAGE_SPEC_LENGTH = 200
 const PACKAGE_SPEC_PATTERN = /^[A-Za-z0-9@][A-Za-z0-9@/._:+-]*$/
 
@@ -51,8 +49,7 @@ function distTagFor(version: string): string | null {
 }
 
 function toQuery(name: string, tag: string | null, specPrefix: string): RegistryQuery | null {
-  const isName = name.length <= MAX_NPM_NAME_LENGTH && NPM_NAME_PATTERN.test(name)
-  return isName && tag ? { name, tag, specPrefix } : null
+  return isNpmName(name) && tag ? { name, tag, specPrefix } : null
 }
 
 export function vellRegistryQuery(source: string): RegistryQuery | null {

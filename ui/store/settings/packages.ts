@@ -5,7 +5,7 @@ import type {
   PackageUpdate,
   SkillInfo,
 } from '../../../shared/types/extensions'
-import { messageOf } from '../../../shared/values'
+import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { createStaleGuard } from '../stale-guard'
 import type { Slice } from '../store'
@@ -36,12 +36,16 @@ export interface PackagesSlice {
 }
 
 const updateChecks = createStaleGuard()
+const installedLoads = createStaleGuard()
+const skillLoads = createStaleGuard()
 
 export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
+  let running = 0
   const change = async (
     run: () => Promise<CliRunResult>,
     texts: { done: string; failed: string },
   ) => {
+    running++
     set({ packageLoading: true, packageNotification: null })
     try {
       // A command that was cut off may have done its work all the same.
@@ -52,9 +56,10 @@ export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
           : { type: 'error', message: output || texts.failed },
       })
     } catch (error) {
-      set({ packageNotification: { type: 'error', message: messageOf(error) } })
+      set({ packageNotification: { type: 'error', message: formatIpcError(error) } })
     } finally {
-      set({ packageLoading: false })
+      running--
+      set({ packageLoading: running > 0 })
     }
   }
 
@@ -68,8 +73,10 @@ export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
     packageUpdatesChecking: false,
     installedSkills: [],
     loadInstalledPackages: async () => {
+      const isLatest = installedLoads.begin()
       try {
-        set({ installedPackages: await window.vellDesktop.packages.listInstalled() })
+        const installedPackages = await window.vellDesktop.packages.listInstalled()
+        if (isLatest()) set({ installedPackages })
       } catch {
         // The list known before stays shown.
       }
@@ -123,8 +130,10 @@ export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
     },
     clearPackageNotification: () => set({ packageNotification: null }),
     loadSkills: async () => {
+      const isLatest = skillLoads.begin()
       try {
-        set({ installedSkills: await window.vellDesktop.skills.list() })
+        const installedSkills = await window.vellDesktop.skills.list()
+        if (isLatest()) set({ installedSkills })
       } catch {
         // The skills known before stay shown.
       }

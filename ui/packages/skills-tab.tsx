@@ -1,0 +1,50 @@
+import { Puzzle } from 'lucide-react'
+import { memo } from 'react'
+import type { SkillInfo } from '../../shared/types/extensions'
+import { useTranslation } from '../i18n'
+import { isRpcSkillPath, type SkillSource, SOURCE_LABEL_KEYS } from '../model/skills/skill-sources'
+
+const SKILL_SOURCE_STYLE: Record<SkillSource, string> = {
+  global: 'package-type',
+  project: 'success',
+  package: 'special',
+  cli: 'warning',
+}
+
+export const SkillsTab = memo(function SkillsTab({ skills }: { skills: SkillInfo[] }) {
+  const { t } = useTranslation()
+  if (skills.length === 0) {
+    return (
+      <div className="packages-empty">
+        <Puzzle />
+        <strong>{t('skills.emptyTitle')}</strong>
+        <span className="muted">{t('skills.emptyHint')}</span>
+      </div>
+    )
+  }
+  return (
+    <ul className="packages-list">
+      {skills.map(({ name, description, path, source }) => (
+        <li key={path} className="card package-row">
+          <Puzzle className="package-icon" />
+          <div>
+            <span className="package-title">
+              <strong className="truncate">{name}</strong>
+              <span className={`badge ${SKILL_SOURCE_STYLE[source]}`}>
+                {t(SOURCE_LABEL_KEYS[source])}
+              </span>
+            </span>
+            <span className="package-description">{description}</span>
+            {isRpcSkillPath(path) ? (
+              <span className="muted small">{t('skills.providedByPlugin')}</span>
+            ) : (
+              <span className="truncate muted small mono" title={path}>
+                {path}
+              </span>
+            )}
+          </div>
+        </li>
+      ))}
+    </ul>
+  )
+})

@@ -1,0 +1,108 @@
+import { Play } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { SkillInfo } from '../../shared/types/extensions'
+import type { SkillGroup } from '../../shared/types/settings'
+import { MarkdownRenderer } from '../chat/markdown/markdown-renderer'
+import { useTranslation } from '../i18n'
+import { assignSkillToGroup, skillGroupIdOf } from '../model/skills/skill-groups'
+import { isRpcSkillPath } from '../model/skills/skill-sources'
+import { useAppStore } from '../store'
+
+const NO_GROUP_VALUE = ''
+const NEW_GROUP_VALUE = 'new-group'
+/** Longer than any instructions; such a file shows as it is. */
+const MAX_MARKDOWN_LENGTH = 200_000
+
+const FRONT_MATTER = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---[^\n]*/
+
+/** As Markdown, its lines would run together into a heading. */
+const withReadableHead = (text: string) =>
+  text.replace(FRONT_MATTER, (_, head: string) => `~~~~yaml\n${head}\n~~~~\n`)
+
+/** The text of the skill's file, empty until it is read. */
+function useSkillText({ path, description }: SkillInfo): string {
+  const [text, setText] = useState('')
+  const isOnlyReported = isRpcSkillPath(path)
+  useEffect(() => {
+    if (isOnlyReported) return
+    let isCurrent = true
+    const show = (read: string) => {
+      if (isCurrent) setText(read)
+    }
+    window.vellDesktop.skills.read(path).then(show, () => show(''))
+    return () => {
+      isCurrent = false
+    }
+  }, [path, isOnlyReported])
+  return isOnlyReported ? description : text
+}
+
+export function SkillDetails({
+  skill,
+  groups,
+  onNewGroup,
+}: {
+  skill: SkillInfo
+  groups: SkillGroup[]
+  onNewGroup: () => void
+}) {
+  const { t } = useTranslation()
+  const text = useSkillText(skill)
+  const { name, path } = skill
+
+  function pickGroup(value: string) {
+    if (value === NEW_GROUP_VALUE) onNewGroup()
+    else {
+      void useAppStore
+        .getState()
+        .updateSkillGroups((before) => assignSkillToGroup(before, name, value || null))
+    }
+  }
+  function run() {
+    const { insertPrompt, setCurrentView } = useAppStore.getState()
+    insertPrompt(`/skill:${name} `, true)
+    setCurrentView('chat')
+  }
+
+  return (
+    <article className="skill-details" aria-label={name}>
+      <header>
+        <div>
+          <h2 className="truncate">{name}</h2>
+          {isRpcSkillPath(path) ? (
+            <span className="muted small">{t('skills.providedByPlugin')}</span>
+          ) : (
+            <span className="truncate muted small mono" title={path}>
+              {path}
+            </span>
+          )}
+        </div>
+        <select
+          aria-label={t('skills.groups.groupLabel')}
+          title={t('skills.groups.groupLabel')}
+          value={skillGroupIdOf(groups, name) ?? NO_GROUP_VALUE}
+          onChange={(event) => pickGroup(event.target.value)}
+        >
+          <option value={NO_GROUP_VALUE}>{t('skills.groups.noGroup')}</option>
+          {groups.map((group) => (
+            <option key={group.id} value={group.id}>
+              {group.name}
+            </option>
+          ))}
+          <option value={NEW_GROUP_VALUE}>{t('skills.groups.newGroupOption')}</option>
+        </select>
+        <button type="button" className="primary" onClick={run}>
+          <Play />
+          {t('skills.runButton')}
+        </button>
+      </header>
+      <div className="skill-text">
+        {text.length > MAX_MARKDOWN_LENGTH ? (
+          <pre>{text}</pre>
+        ) : (
+          <MarkdownRenderer content={withReadableHead(text)} />
+        )}
+      </div>
+    </article>
+  )
+}

@@ -25,7 +25,8 @@ export interface PracticeGh {
   /** The arguments of each call, with a command only of those that begin with it. */
   calls: (command?: string) => string[][]
   pulls: () => PracticePull[]
-  /** Makes a command such as "pr edit" fail with this text; an empty one lets it work again. */
+  merge: (url: string) => void
+  /** Makes what begins like "pr edit" fail with this text; an empty one lets it work again. */
   fail: (command: string, text: string) => void
 }
 
@@ -58,6 +59,13 @@ export function practiceGh(folder: string, repos: Record<string, string>): Pract
         .map((line) => JSON.parse(line) as string[])
         .filter((args) => args.join(' ').startsWith(command)),
     pulls: () => read().pulls,
+    merge: (url) => {
+      const state = read()
+      write({
+        ...state,
+        pulls: state.pulls.map((pull) => (pull.url === url ? { ...pull, open: false } : pull)),
+      })
+    },
     fail: (command, text) => {
       const state = read()
       write({ ...state, failures: { ...state.failures, [command]: text } })

@@ -33,7 +33,8 @@ function hasBranch(folder, branch) {
 
 function create(state, { repo, head, base, title, body = '', draft = false }) {
   const [owner, branch] = head.includes(':') ? head.split(':') : [repo.split('/')[0], head]
-  const source = Object.keys(state.repos).find((name) => name.startsWith(`${owner}/`))
+  // Its own branch, unless that of a fork is named.
+  const source = [repo, ...Object.keys(state.repos)].find((name) => name.startsWith(`${owner}/`))
   if (!source || !hasBranch(state.repos[source], branch)) {
     throw new Refusal(
       'pull request create failed: GraphQL: Head sha can not be blank (createPullRequest)',
@@ -91,8 +92,10 @@ export function run(folder, args) {
     },
   }
   try {
-    const failure = state.failures[command]
-    if (failure) throw new Refusal(failure)
+    const failure = Object.entries(state.failures).find(
+      ([beginning, words]) => words && args.join(' ').startsWith(beginning),
+    )
+    if (failure) throw new Refusal(failure[1])
     if (!answers[command]) throw new Refusal(`unknown command "${command}" for "gh"`)
     const answer = answers[command]()
     writeFileSync(file, JSON.stringify(state))

@@ -5,6 +5,7 @@ import { registerPackageHandlers } from '../extensions/packages/package-handlers
 import { registerSkillsMcpHandlers } from '../extensions/skills/skill-handlers'
 import { registerFileHandlers } from '../files/file-handlers'
 import { registerGitConveyorHandlers } from '../git/conveyor-handlers'
+import { registerLinkedTaskHandlers } from '../git/linked-tasks/handlers'
 import { registerNoteHandlers } from '../sessions/notes/note-handlers'
 import { registerSessionHandlers } from '../sessions/session-handlers'
 import { registerTagHandlers } from '../sessions/tags/tag-handlers'
@@ -73,6 +74,7 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
   ({ notesManager }) => registerNoteHandlers(notesManager),
   registerFileHandlers,
   registerGitConveyorHandlers,
+  registerLinkedTaskHandlers,
   registerTerminalHandlers,
   registerSystemHandlers,
   registerUpdateHandlers,

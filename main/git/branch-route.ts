@@ -1,5 +1,5 @@
 import { githubRepoFromRemote } from './github'
-import { gitValue, runGit } from './run-git'
+import { execGit, gitValue, runGit } from './run-git'
 
 export interface UpstreamRef {
   /** "." when it is a branch of the same repository. */
@@ -25,6 +25,7 @@ export interface BranchRoute {
 const DEFAULT_PUSH_REMOTE = 'origin'
 const FORK_SOURCE_REMOTE = 'upstream'
 const CONVENTIONAL_BASE_BRANCHES = ['main', 'master']
+const REMOTE_TIMEOUT_MS = 30_000
 const HEADS = 'refs/heads/'
 const REMOTE_SETTINGS = String.raw`^(remote\..+\.url|branch\..+\.(remote|merge))$`
 
@@ -59,6 +60,25 @@ async function conventionalBaseBranch(cwd: string, remote: string): Promise<stri
   )
   const names = known.split(/\r?\n/)
   return CONVENTIONAL_BASE_BRANCHES.find((_, index) => names.includes(refs[index]!)) ?? null
+}
+
+/** What the remote says itself, which a clone may never have written down. */
+async function askDefaultBranch(cwd: string, remote: string): Promise<string | null> {
+  const args = ['ls-remote', '--symref', '--', remote, 'HEAD']
+  const { stdout } = await execGit(args, cwd, { timeoutMs: REMOTE_TIMEOUT_MS })
+  return /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(stdout)?.[1] ?? null
+}
+
+/** For those who must not push to it by mistake: fails when the remote can't be asked. */
+export async function findBaseBranch(cwd: string, branch: string): Promise<string | null> {
+  const { baseRemote, pushRemote, baseBranch } = await readBranchRoute(cwd, branch)
+  const remote =
+    [baseRemote, pushRemote].find((name) => name && name !== '.') ?? DEFAULT_PUSH_REMOTE
+  return (
+    (await recordedDefaultBranch(cwd, remote)) ??
+    (await askDefaultBranch(cwd, remote)) ??
+    baseBranch
+  )
 }
 
 export async function readBranchRoute(cwd: string, branch: string | null): Promise<BranchRoute> {

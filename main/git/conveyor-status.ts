@@ -39,17 +39,23 @@ async function countAheadOfBase(cwd: string, route: BranchRoute): Promise<number
   return gitValue(['rev-list', '--count', range, '--'], cwd).then(Number, () => null)
 }
 
-/** What every view of the way from changed files to a pull request asks first. */
-export async function getGitConveyorStatus(cwd: string): Promise<GitConveyorStatus> {
+/**
+ * What every view of the way from changed files to a pull request asks first. Who acts on the pull
+ * request wants to know what is true now.
+ */
+export async function getGitConveyorStatus(
+  cwd: string,
+  { isFresh = false } = {},
+): Promise<GitConveyorStatus> {
   try {
-    return await readStatus(cwd)
+    return await readStatus(cwd, isFresh)
   } catch (error) {
     if (hasNoRepository(cwd, error)) return NOT_A_REPOSITORY_STATUS
     throw error
   }
 }
 
-async function readStatus(cwd: string): Promise<GitConveyorStatus> {
+async function readStatus(cwd: string, isFresh: boolean): Promise<GitConveyorStatus> {
   const { branch, head, hasUpstream, ...checkout } = await readCheckoutState(cwd)
   const { dirtyFiles, dirtyTrackedFiles, ahead, behind } = checkout
   const route = await readBranchRoute(cwd, branch)
@@ -58,7 +64,7 @@ async function readStatus(cwd: string): Promise<GitConveyorStatus> {
   const [lastCommitMessage, aheadOfBase, openPullRequest] = await Promise.all([
     head ? gitValue(['log', '-1', '--pretty=%s'], cwd).catch(() => '') : '',
     head ? countAheadOfBase(cwd, route) : null,
-    mayHavePullRequest ? findOpenPullRequest(cwd, route) : null,
+    mayHavePullRequest ? findOpenPullRequest(cwd, route, isFresh) : null,
   ])
   return {
     folder: cwd,

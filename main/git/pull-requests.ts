@@ -36,16 +36,18 @@ function pickPullRequest(rows: unknown, owner: string | null): OpenPullRequest |
   return null
 }
 
-/** Null also when GitHub can't be asked. */
+/** Null also when GitHub can't be asked. An answer holds for a while, unless a fresh one is wanted. */
 export async function findOpenPullRequest(
   cwd: string,
   route: PullRequestRoute,
+  isFresh = false,
 ): Promise<OpenPullRequest | null> {
   const { baseRepo, headRepo, headBranch } = route
   if (!baseRepo || !headBranch) return null
   const args = ['pr', 'list', '--repo', baseRepo, '--head', headBranch, '--state', 'open']
   args.push('--json', 'number,url,headRepositoryOwner')
   args.push('--limit', String(OPEN_PULL_REQUEST_LOOKUP_LIMIT))
+  if (isFresh) openPullRequests.delete(cacheKey(route))
   return openPullRequests.get(cacheKey(route), async () => {
     try {
       const output = await runGh(args, cwd, OPEN_PULL_REQUEST_LOOKUP_TIMEOUT_MS)
@@ -69,8 +71,7 @@ export async function createPullRequest(
 
   const route = await readBranchRoute(cwd, branch)
   // What was true a minute ago is not good enough to open a second one.
-  openPullRequests.delete(cacheKey(route))
-  const open = await findOpenPullRequest(cwd, route)
+  const open = await findOpenPullRequest(cwd, route, true)
   if (open) throw new Error(t('errors.git.pullRequestExists', { ...open }))
   const base = options.base?.trim() || route.baseBranch
   if (!base) throw new Error(t('errors.git.pullRequestBaseMissing'))
@@ -107,7 +108,9 @@ export async function resolvePullRequestHeadBranch(
 export async function readPullRequestBody(cwd: string, url: string): Promise<string> {
   const output = await runGh(['pr', 'view', url, '--json', 'body'], cwd)
   const { body } = JSON.parse(output) as { body?: unknown }
-  return typeof body === 'string' ? body : ''
+  // Whoever writes it back would else delete what its author wrote.
+  if (typeof body !== 'string') throw new Error(`gh pr view: ${output}`)
+  return body
 }
 
 export async function updatePullRequestBody(cwd: string, url: string, body: string): Promise<void> {

@@ -16,8 +16,8 @@ import {
   checkoutLinkedTask,
   readLinkedRepoStatuses,
   removeLinkedTaskCheckouts,
-} from '../git/linked-task-checkouts'
-import { inspectRepoFolder } from '../git/repo-sets'
+} from '../git/linked-tasks/checkouts'
+import { inspectRepoFolder } from '../git/linked-tasks/repo-sets'
 import { inspectGitRepository } from '../git/repository'
 import { worktreeBranchName } from '../git/worktrees'
 import { managedWorktreesDir } from './real-path'

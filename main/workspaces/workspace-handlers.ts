@@ -49,7 +49,7 @@ function validateWorkspaceTabOptions(value: unknown): CreateTabOptions {
 }
 
 /** Starts a new tab's agent while the user goes on; a failure shows in the tab's own state. */
-function startNewTabInBackground(
+export function startNewTabInBackground(
   workspaceManager: WorkspaceManager,
   workspace: Workspace,
   settings: AppSettings,

@@ -10,7 +10,7 @@ import type {
 } from '../../shared/types/workspace'
 import { appLog } from '../base/app-log'
 import { extractGitHubPullRequestUrl } from '../git/github'
-import { failureDetail } from '../git/linked-task-checkouts'
+import { failureDetail } from '../git/linked-tasks/checkouts'
 import { resolvePullRequestHeadBranch } from '../git/pull-requests'
 import { inspectGitRepository } from '../git/repository'
 import {

@@ -5,14 +5,10 @@ import {
   describeRepoSetDraftProblem,
   repoSetDraftProblem,
   uniqueRepoName,
-} from '../../shared/repo-sets'
-import type { RepoSetMember } from '../../shared/types/git'
-import { gitSandbox } from '../../test/git'
-import {
-  checkoutLinkedTask,
-  readLinkedRepoStatuses,
-  removeLinkedTaskCheckouts,
-} from './linked-task-checkouts'
+} from '../../../shared/repo-sets'
+import type { RepoSetMember } from '../../../shared/types/git'
+import { gitSandbox } from '../../../test/git'
+import { checkoutLinkedTask, readLinkedRepoStatuses, removeLinkedTaskCheckouts } from './checkouts'
 import { inspectRepoFolder, RepoSetStore } from './repo-sets'
 
 const { git, path, repo, write } = gitSandbox()

@@ -1,20 +1,20 @@
 import { existsSync } from 'node:fs'
-import { type ChangedPaths, countPorcelainFiles } from '../../shared/git-status'
-import { type Translate, t, tEnglish } from '../../shared/i18n'
-import type { GitConveyorStatus, LinkedRepoStatus, RepoSetMember } from '../../shared/types/git'
-import type { LinkedTaskMode, LinkedTaskRepo } from '../../shared/types/workspace'
-import { messageOf } from '../../shared/values'
-import { appLog } from '../base/app-log'
-import { listChangedPaths } from './changed-paths'
-import { inspectGitRepository } from './repository'
-import { describeGitFailure, GitCommandError } from './run-git'
+import { type Translate, t, tEnglish } from '../../../shared/i18n'
+import type { LinkedRepoStatus, RepoSetMember } from '../../../shared/types/git'
+import type { LinkedTaskMode, LinkedTaskRepo } from '../../../shared/types/workspace'
+import { messageOf } from '../../../shared/values'
+import { appLog } from '../../base/app-log'
+import { listChangedPaths } from '../changed-paths'
+import { getGitConveyorStatus } from '../conveyor-status'
+import { inspectGitRepository } from '../repository'
+import { describeGitFailure, GitCommandError } from '../run-git'
 import {
   createGitWorktree,
   discardNewWorktree,
   removeGitWorktree,
   slugifyWorktreePart,
   worktreeTargetPath,
-} from './worktrees'
+} from '../worktrees'
 
 export interface LinkedTaskCheckoutOptions {
   mode: LinkedTaskMode
@@ -112,26 +112,10 @@ export async function removeLinkedTaskCheckouts(
   return kept
 }
 
-export interface LinkedRepoReads {
-  exists(path: string): boolean
-  status(cwd: string): Promise<Pick<GitConveyorStatus, 'branch' | 'dirtyFiles' | 'openPullRequest'>>
-  changedPaths(cwd: string): Promise<ChangedPaths>
-}
-
-const GIT_LINKED_REPO_READS: LinkedRepoReads = {
-  exists: existsSync,
-  async status(cwd) {
-    const { branch, status } = await inspectGitRepository(cwd)
-    return { branch, dirtyFiles: countPorcelainFiles(status), openPullRequest: null }
-  },
-  changedPaths: listChangedPaths,
-}
-
 /** One row a repository. One that is gone or can't be read keeps what the task recorded. */
 export function readLinkedRepoStatuses(
   repos: readonly LinkedTaskRepo[],
   focusedName: string,
-  reads: LinkedRepoReads = GIT_LINKED_REPO_READS,
 ): Promise<LinkedRepoStatus[]> {
   return Promise.all(
     repos.map(async ({ name, role, workPath, branch, sourceWasDirty }) => {
@@ -140,7 +124,7 @@ export function readLinkedRepoStatuses(
         role,
         workPath,
         branch,
-        exists: reads.exists(workPath),
+        exists: existsSync(workPath),
         focused: name === focusedName,
         changedFiles: 0,
         newFiles: [],
@@ -150,8 +134,8 @@ export function readLinkedRepoStatuses(
       if (!row.exists) return row
       try {
         const [status, changed] = await Promise.all([
-          reads.status(workPath),
-          reads.changedPaths(workPath),
+          getGitConveyorStatus(workPath),
+          listChangedPaths(workPath),
         ])
         return {
           ...row,

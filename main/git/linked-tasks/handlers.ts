@@ -1,0 +1,142 @@
+import { isBusy } from '../../../shared/agent-activity'
+import type { Broadcast } from '../../../shared/bridge/contract'
+import { t } from '../../../shared/i18n'
+import type {
+  LinkedTaskOptions,
+  RepoSetDraft,
+  RepoSetMember,
+  ShipRequest,
+} from '../../../shared/types/git'
+import { isRecord } from '../../../shared/values'
+import {
+  check,
+  isOptionalString,
+  isOptionalStringArray,
+  isString,
+  isStringArray,
+} from '../../base/arguments'
+import { handle } from '../../base/handle'
+import { loadAppSettings } from '../../settings/app-settings'
+import { startNewTabInBackground } from '../../workspaces/workspace-handlers'
+import type { WorkspaceManager } from '../../workspaces/workspace-manager'
+import { withWorkspaceRepositories } from '../workspace-lock'
+import { inspectRepoFolder, RepoSetStore } from './repo-sets'
+import { shipLinkedTask } from './ship'
+
+interface LinkedTaskHandlerDeps {
+  workspaceManager: WorkspaceManager
+  broadcast: Broadcast
+}
+
+function parseMember(value: unknown): RepoSetMember {
+  check(
+    isRecord(value) &&
+      isString(value.name) &&
+      isString(value.sourcePath) &&
+      (value.role === 'main' || value.role === 'linked'),
+    'Each repository needs a name, a sourcePath, and the role main or linked',
+  )
+  const { name, sourcePath, role } = value
+  return { name, sourcePath, role }
+}
+
+function parseRepoSetDraft(value: unknown): RepoSetDraft {
+  check(
+    isRecord(value) &&
+      isOptionalString(value.id) &&
+      isString(value.name) &&
+      Array.isArray(value.members),
+    'A repo set needs a name and a members array',
+  )
+  const { id, name, members } = value
+  return { ...(id !== undefined && { id }), name, members: members.map(parseMember) }
+}
+
+function parseLinkedTaskOptions(value: unknown): LinkedTaskOptions {
+  check(
+    isRecord(value) &&
+      isString(value.setId) &&
+      (value.mode === 'isolated' || value.mode === 'inPlace') &&
+      isOptionalString(value.name),
+    'A linked task needs a setId, the mode isolated or inPlace, and an optional name',
+  )
+  const { setId, mode, name } = value
+  return { setId, mode, ...(name !== undefined && { name }) }
+}
+
+function parseShipRequest(value: unknown): ShipRequest {
+  check(
+    isRecord(value) &&
+      isString(value.message) &&
+      isString(value.title) &&
+      isString(value.body) &&
+      isRecord(value.newFiles) &&
+      isOptionalStringArray(value.repos),
+    'Ship all needs a message, a title, a body, a newFiles map, and an optional repos array',
+  )
+  const { message, title, body, repos } = value
+  const newFiles = Object.entries(value.newFiles).map(([name, paths]): [string, string[]] => {
+    check(isStringArray(paths), 'newFiles must map repository names to string arrays')
+    return [name, paths]
+  })
+  return { message, title, body, newFiles: Object.fromEntries(newFiles), ...(repos && { repos }) }
+}
+
+export function registerLinkedTaskHandlers({
+  workspaceManager,
+  broadcast,
+}: LinkedTaskHandlerDeps): void {
+  const sets = new RepoSetStore()
+  const requireId = (id: unknown) => check(isString(id), 'workspaceId must be a string')
+
+  handle('repo-set:list', () => sets.list())
+  handle('repo-set:save', (draft) => sets.save(parseRepoSetDraft(draft)))
+  handle('repo-set:delete', (id) => {
+    check(isString(id), 'id must be a string')
+    return sets.delete(id)
+  })
+  handle('repo-set:inspect-folder', (path) => {
+    check(isString(path), 'path must be a string')
+    return inspectRepoFolder(path)
+  })
+
+  handle('linked-task:create', async (value) => {
+    const options = parseLinkedTaskOptions(value)
+    const set = await sets.get(options.setId)
+    const settings = await loadAppSettings()
+    const workspace = await workspaceManager.createLinkedTaskWorkspace(set, options)
+    startNewTabInBackground(workspaceManager, workspace, settings)
+    return workspace
+  })
+  handle('linked-task:add-repo', (workspaceId, path) => {
+    check(isString(workspaceId) && isString(path), 'workspaceId and path must be strings')
+    return withWorkspaceRepositories(workspaceId, () =>
+      workspaceManager.addRepoToLinkedTask(workspaceId, path),
+    )
+  })
+  handle('linked-task:focus-repo', (workspaceId, name) => {
+    check(isString(workspaceId) && isString(name), 'workspaceId and name must be strings')
+    workspaceManager.focusLinkedRepo(workspaceId, name)
+  })
+  handle('linked-task:status', (workspaceId) => {
+    requireId(workspaceId)
+    return workspaceManager.getLinkedTaskStatus(workspaceId)
+  })
+  handle('linked-task:ship', async (workspaceId, value) => {
+    requireId(workspaceId)
+    const request = parseShipRequest(value)
+    const workspace = workspaceManager.getWorkspace(workspaceId)
+    if (workspace?.kind !== 'repoSet') throw new Error(t('repoSets.errors.notLinkedTask'))
+    if (workspaceManager.getSessionRuntimes(workspaceId).some(isBusy)) {
+      throw new Error(t('repoSets.ship.errors.agentWorking'))
+    }
+    const { repos } = workspace.linkedTask
+    const result = await withWorkspaceRepositories(workspaceId, () =>
+      shipLinkedTask([...repos], request),
+    )
+    if (workspaceManager.getActiveWorkspaceId() === workspaceId) {
+      broadcast('event:file-change', { changeType: 'change', relativePath: '.' })
+    }
+    return result
+  })
+}

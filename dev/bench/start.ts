@@ -9,7 +9,7 @@ import { ROOT } from '../root'
 import { atMost, type Figure, median, toKnow } from './support/figures'
 
 /** What an empty window costs on this machine. */
-async function openEmptyWindow(): Promise<number> {
+export async function openEmptyWindow(): Promise<number> {
   const profileDir = mkdtempSync(join(tmpdir(), 'profile-'))
   const start = Date.now()
   const { process: child, devtools } = launchChromium({

@@ -1,6 +1,6 @@
 import './app.css'
 import { FolderOpen } from 'lucide-react'
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { runMenuAction } from '../commands/actions'
 import { handleAppShortcut, handleAppShortcutAfterTarget } from '../commands/app-shortcuts'
 import { offer, type Place } from '../commands/offered'
@@ -43,6 +43,7 @@ export function App() {
   const hasChrome = useAppStore((state) => state.currentView !== 'home')
   const sidebarOpen = useAppStore((state) => state.sidebarOpen)
   const isChatVisible = useChatVisible()
+  const isDrawn = useFirstDrawing()
 
   return (
     <>
@@ -64,7 +65,7 @@ export function App() {
               </PartBoundary>
             )}
             <div className="app-row">
-              <Views />
+              <Views isDrawn={isDrawn} />
               {isChatVisible && (
                 <PartBoundary>
                   <ChatToolRail />
@@ -79,15 +80,33 @@ export function App() {
           </PartBoundary>
         )}
       </div>
-      {Object.entries(PAGE_DIALOGS).map(([name, Dialog]) => (
-        <Dialog key={name} />
-      ))}
+      {isDrawn && Object.entries(PAGE_DIALOGS).map(([name, Dialog]) => <Dialog key={name} />)}
       {defaultMenu}
     </>
   )
 }
 
-function Views() {
+const PAINT_PATIENCE_MS = 1000
+
+/** False until the page has shown something: what is out of sight waits for that. */
+function useFirstDrawing(): boolean {
+  const [isDrawn, setIsDrawn] = useState(false)
+  useEffect(() => {
+    const paints = new PerformanceObserver((list) => {
+      if (list.getEntriesByName('first-contentful-paint').length > 0) setIsDrawn(true)
+    })
+    paints.observe({ type: 'paint', buffered: true })
+    // A window out of sight doesn't paint.
+    const timer = setTimeout(() => setIsDrawn(true), PAINT_PATIENCE_MS)
+    return () => {
+      paints.disconnect()
+      clearTimeout(timer)
+    }
+  }, [])
+  return isDrawn
+}
+
+function Views({ isDrawn }: { isDrawn: boolean }) {
   const currentView = useAppStore((state) => state.currentView)
   const setCurrentView = useAppStore((state) => state.setCurrentView)
   const isReplaced = useGlobalWorkflowOpen() && currentView !== 'home'
@@ -103,7 +122,7 @@ function Views() {
     <main className="app-main">
       {/* The chat stays mounted, so that a draft, the scroll position and a live turn survive. */}
       <div className="app-view" hidden={currentView !== 'chat' || isReplaced}>
-        {Chat && <Chat />}
+        {Chat && (isDrawn || currentView === 'chat') && <Chat />}
       </div>
       {Current && (
         <div className="app-view" hidden={isReplaced}>

@@ -22,7 +22,15 @@ export function lazily<Props extends object>(load: Code<Props>['load']): Compone
   )
 }
 
-/** For parts that every view shows, and whose code is there from the start. */
+/** For what every start shows, so that its code is there at once. */
+export const atOnce =
+  (Shown: ComponentType): ComponentType =>
+  () => (
+    <PartBoundary>
+      <Shown />
+    </PartBoundary>
+  )
+
 export const PartBoundary = ({ children }: { children: ReactNode }) => (
   <ErrorBoundary fallback={(error, retry) => <PartFailure error={error} onRetry={retry} />}>
     {children}

@@ -1,10 +1,11 @@
 import type { ComponentType } from 'react'
+import { HomeScreen } from '../home/home-screen'
 import type { View } from '../store/views/views'
-import { lazily } from './lazily'
+import { atOnce, lazily } from './lazily'
 
 /** The panel of each view. Ways into a view are offered once its panel is here. */
 export const VIEWS: Partial<Record<View, ComponentType>> = {
-  home: lazily(async () => (await import('../home/home-screen')).HomeScreen),
+  home: atOnce(HomeScreen),
   chat: lazily(async () => (await import('./chat/chat-panel')).ChatPanel),
   sessions: lazily(async () => (await import('../sessions/session-panel')).SessionPanel),
   timeline: lazily(async () => (await import('../timeline/timeline')).Timeline),

@@ -5,7 +5,7 @@ import { defaultHandlers, type State, toHast } from 'mdast-util-to-hast'
 import { Fragment, memo, type ReactNode } from 'react'
 import { jsx, jsxs } from 'react/jsx-runtime'
 import { elements } from './elements'
-import { replaceMathElements } from './typeset-math'
+import { replaceMathElements } from './math-elements'
 
 const BLOCK_PARENTS = new Set<Parents['type'] | undefined>(['root', 'blockquote', 'listItem'])
 

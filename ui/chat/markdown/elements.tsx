@@ -17,6 +17,7 @@ import {
 } from '../../controls/text-menus'
 import { splitReadTruncationNote } from '../model/truncation-note'
 import { looksLikeFilePath, openFileFromChat } from './file-links'
+import { Formula } from './formula'
 import { LineNumberedCode } from './line-numbered-code'
 import { isRenderableSvg, SvgBlock } from './svg-block'
 
@@ -157,12 +158,12 @@ function Table(props: ComponentProps<'table'>) {
   )
 }
 
-function MathSpan({
-  'data-math-html': html,
+function Span({
+  'data-tex': tex,
+  'data-display': isDisplay = false,
   ...props
-}: ComponentProps<'span'> & { 'data-math-html'?: string }) {
-  // biome-ignore lint/security/noDangerouslySetInnerHtml: the typesetter's own output
-  return html ? <span dangerouslySetInnerHTML={{ __html: html }} /> : <span {...props} />
+}: ComponentProps<'span'> & { 'data-tex'?: string; 'data-display'?: boolean }) {
+  return tex === undefined ? <span {...props} /> : <Formula tex={tex} isDisplay={isDisplay} />
 }
 
 export const elements: Partial<Components> = {
@@ -170,6 +171,6 @@ export const elements: Partial<Components> = {
   code: Code,
   img: Image,
   pre: CodeBlock,
-  span: MathSpan,
+  span: Span,
   table: Table,
 }

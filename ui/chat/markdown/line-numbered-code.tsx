@@ -1,9 +1,11 @@
 import './line-numbered-code.css'
-import { memo, useMemo, useState } from 'react'
+import { memo, useMemo } from 'react'
 import { getSelectedText } from '../../controls/text-menus'
 import { useTranslation } from '../../i18n'
 import { useFilling } from '../rows/row-filler'
-import { createGrowingHighlighter, highlightCodeToHtml } from './highlight-code'
+import { later } from './later'
+
+export const colouring = later(() => import('./highlight-code'))
 
 /** Longer code is coloured part by part, each as it is drawn. */
 const MAX_COLOURED_AT_ONCE = 100_000
@@ -18,10 +20,11 @@ export const LineNumberedCode = memo(function LineNumberedCode({
   lang: string
   onFirstLineClick?: () => void
 }) {
-  const [highlight] = useState(createGrowingHighlighter)
+  const colours = colouring.use()
+  const highlight = useMemo(() => colours?.createGrowingHighlighter(), [colours])
   const isLong = content.length > MAX_COLOURED_AT_ONCE
   const html = useMemo(
-    () => (isLong ? undefined : highlight(content, lang)),
+    () => (isLong ? undefined : highlight?.(content, lang)),
     [highlight, content, lang, isLong],
   )
   const lines = (html ?? content).split('\n')
@@ -67,9 +70,10 @@ const CodePart = memo(function CodePart({
 }) {
   const { t } = useTranslation()
   const [part, isFilled] = useFilling(isDrawnAtOnce)
+  const colours = colouring.use()
   const html = useMemo(
-    () => (isHtml ? text : isFilled && lang ? highlightCodeToHtml(text, lang) : undefined),
-    [isHtml, text, isFilled, lang],
+    () => (isHtml ? text : isFilled && lang ? colours?.highlightCodeToHtml(text, lang) : undefined),
+    [isHtml, text, isFilled, lang, colours],
   )
   const lines = (html ?? text).split('\n')
   return (

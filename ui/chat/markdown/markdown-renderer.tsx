@@ -1,4 +1,3 @@
-import 'katex/dist/katex.min.css'
 import './markdown.css'
 import type { RootContent } from 'mdast'
 import { memo, useMemo, useState } from 'react'

@@ -1,7 +1,10 @@
 import { renderToStaticMarkup } from 'react-dom/server'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { I18nProvider } from '../../i18n'
+import { typesetter } from './formula'
 import { MarkdownRenderer } from './markdown-renderer'
+
+beforeAll(async () => void (await typesetter.load()))
 
 const draw = (content: string) =>
   renderToStaticMarkup(

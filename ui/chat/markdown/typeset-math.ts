@@ -1,8 +1,6 @@
-import type { Element, ElementContent, Root, RootContent } from 'hast'
+import 'katex/dist/katex.min.css'
 import katex from 'katex'
 
-const MATH_CLASS = 'language-math'
-const INLINE_MATH_CLASS = 'math-inline'
 const RENDERED_MATH_CACHE_LIMIT = 1000
 /** Larger than any formula, too small to cover the window. */
 const MAX_SIZE_IN_EM = 40
@@ -22,61 +20,15 @@ const maxExpand = (tex: string) =>
     : MAX_EXPANSIONS
 
 /** Shared by every text of the page: what stays on screen or comes back is typeset once. */
-const renderedMathCache = new Map<string, string>()
+const renderedMathCache = new Map<string, string | null>()
 
-export function replaceMathElements(parent: Root | Element): void {
-  parent.children.forEach((child: RootContent | ElementContent, index) => {
-    if (child.type !== 'element') return
-    const math = mathCode(child)
-    if (!math) {
-      replaceMathElements(child)
-      return
-    }
-    const isDisplay = math !== child || !hasClass(math, INLINE_MATH_CLASS)
-    parent.children[index] = renderMath(textContent(math), isDisplay)
-  })
-}
-
-function mathCode(element: Element): Element | null {
-  const [only, ...others] = element.children
-  const inner = element.tagName === 'pre' && others.length === 0 ? only : element
-  return inner?.type === 'element' && inner.tagName === 'code' && hasClass(inner, MATH_CLASS)
-    ? inner
-    : null
-}
-
-function hasClass({ properties }: Element, name: string): boolean {
-  return Array.isArray(properties.className) && properties.className.includes(name)
-}
-
-function textContent(node: ElementContent): string {
-  if (node.type === 'text') return node.value
-  return node.type === 'element' ? node.children.map(textContent).join('') : ''
-}
-
-function renderMath(tex: string, displayMode: boolean): Element {
-  const span = (properties: Element['properties'], children: ElementContent[] = []): Element => ({
-    type: 'element',
-    tagName: 'span',
-    properties,
-    children,
-  })
-  const asTex = (title?: string) =>
-    span({ className: ['katex-error'], title }, [{ type: 'text', value: tex }])
-  try {
-    const html = typeset(tex, displayMode)
-    return html === null ? asTex() : span({ dataMathHtml: html })
-  } catch (error) {
-    return asTex(String(error))
-  }
-}
-
-function typeset(tex: string, displayMode: boolean): string | null {
+/** Null for a formula that would hold the page. */
+export function typeset(tex: string, displayMode: boolean): string | null {
   const key = `${displayMode}:${tex}`
   const known = renderedMathCache.get(key)
   if (known !== undefined) return known
   if (tex.length > MAX_TEX_LENGTH) return null
-  const html = katex.renderToString(tex, {
+  const markup = katex.renderToString(tex, {
     displayMode,
     throwOnError: false,
     errorColor: 'var(--text-error)',
@@ -85,7 +37,7 @@ function typeset(tex: string, displayMode: boolean): string | null {
     maxSize: MAX_SIZE_IN_EM,
     maxExpand: maxExpand(tex),
   })
-  if (html.length > MAX_HTML_LENGTH) return null
+  const html = markup.length > MAX_HTML_LENGTH ? null : markup
   if (renderedMathCache.size >= RENDERED_MATH_CACHE_LIMIT) {
     renderedMathCache.delete(renderedMathCache.keys().next().value!)
   }

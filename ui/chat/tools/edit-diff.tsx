@@ -1,6 +1,6 @@
 import { memo, useMemo } from 'react'
 import type { EditBlock } from '../../../shared/edits'
-import { highlightCodeToHtml } from '../markdown/highlight-code'
+import { colouring } from '../markdown/line-numbered-code'
 import { useFilling } from '../rows/row-filler'
 
 /** To colour more would take the page longer than a reader notices. */
@@ -31,8 +31,10 @@ export const EditDiff = memo(function EditDiff({
 type Kind = 'add' | 'remove'
 
 function DiffLines({ text, lang, kind }: { text: string; lang: string; kind: Kind }) {
+  const colours = colouring.use()
   const { parts, isHtml } = useMemo(() => {
-    const html = text.length > MAX_COLOURED_CHARS ? undefined : highlightCodeToHtml(text, lang)
+    const isShort = text.length <= MAX_COLOURED_CHARS
+    const html = isShort ? colours?.highlightCodeToHtml(text, lang) : undefined
     const lines = (html ?? text).split('\n')
     const count = Math.ceil(lines.length / PART_LINES)
     return {
@@ -41,7 +43,7 @@ function DiffLines({ text, lang, kind }: { text: string; lang: string; kind: Kin
       ),
       isHtml: html !== undefined,
     }
-  }, [text, lang])
+  }, [text, lang, colours])
   if (text === '') return null
   return parts.map((lines, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other identity

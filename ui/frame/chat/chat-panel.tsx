@@ -1,5 +1,7 @@
 import './panel.css'
 import { useEffect } from 'react'
+import { typesetter } from '../../chat/markdown/formula'
+import { colouring } from '../../chat/markdown/line-numbered-code'
 import { inBackground } from '../../failures'
 import { useAppStore } from '../../store'
 import { newSessionViewWorkspaceId } from '../../store/agent/process'
@@ -18,6 +20,7 @@ export function ChatPanel() {
   const search = useChatSearch(isVisible)
   useNewSessionAgent(isVisible)
   useFileWatch()
+  useEffect(fetchTypesetting, [])
   const { review: ReviewRail, terminal: TerminalPanel, fileSearch: FileSearch } = CHAT_PANES
   const isFileSearchOpen = useAppStore((state) => state.fileSearchOpen)
   const toggleFileSearch = useAppStore((state) => state.toggleFileSearch)
@@ -53,4 +56,12 @@ function useFileWatch(): void {
     tell(isDemanded)
     return () => tell(false)
   }, [isDemanded])
+}
+
+/** While nobody waits, so that the first formula doesn't move what stands below it. */
+function fetchTypesetting(): () => void {
+  const waiting = requestIdleCallback(() => {
+    for (const code of [typesetter, colouring]) inBackground(code.load())
+  })
+  return () => cancelIdleCallback(waiting)
 }

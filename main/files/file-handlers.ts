@@ -2,6 +2,7 @@ import { isBusy } from '../../shared/agent-activity'
 import { t } from '../../shared/i18n'
 import { check, isString, isStringArray } from '../base/arguments'
 import { handle } from '../base/handle'
+import { withWorkspaceRepositories } from '../git/workspace-lock'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { readAttachment } from './attachments'
 import type { FileService } from './file-service'
@@ -59,7 +60,7 @@ export function registerFileHandlers({
     const service = requireService(workspaceManager.getFileService(workspaceId))
     const isAgentBusy = workspaceManager.getSessionRuntimes(workspaceId).some(isBusy)
     check(!isAgentBusy, t('diff.discard.agentWorking'))
-    await service.discardFileDiff(patches)
+    await withWorkspaceRepositories(workspaceId, () => service.discardFileDiff(patches))
   })
   handle('file:watch-demand', (demanded) => {
     check(typeof demanded === 'boolean', 'demanded must be a boolean')

@@ -4,6 +4,7 @@ import { isOffered } from '../commands/offered'
 import { IconButton } from '../controls/icon-button'
 import { ShowSidebarButton } from '../controls/show-sidebar-button'
 import { StatusDot } from '../controls/status-dot'
+import { ProjectBranchSelector } from '../git/branches/project-branch-selector'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { countPromptsWaitingElsewhere, formatPromptsWaiting } from '../store/agent/dialogs'
@@ -13,9 +14,11 @@ import { WorkflowRunsToggle } from './workflow-runs-toggle'
 
 /** One line along the bottom: what the agent does, and what the session has used. */
 export function StatusBar() {
+  const workspaceId = useAppStore((state) => state.activeWorkspace?.id)
   return (
     <footer className="status-bar">
       <AgentState />
+      {workspaceId && <ProjectBranchSelector key={workspaceId} workspaceId={workspaceId} />}
       <Turn />
       <WaitingElsewhere />
       <span className="status-bar-gap" />

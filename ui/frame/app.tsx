@@ -40,6 +40,7 @@ export function App() {
   const isDraggingFolder = useFolderDrop()
   const defaultMenu = useDefaultContextMenu()
   useAppShortcuts()
+  useRoomForPage()
   const hasChrome = useAppStore((state) => state.currentView !== 'home')
   const sidebarOpen = useAppStore((state) => state.sidebarOpen)
   const isChatVisible = useChatVisible()
@@ -142,6 +143,23 @@ function DropOverlay() {
       <span>{t('app.dropFolder.description')}</span>
     </div>
   )
+}
+
+/** In a window too narrow for both, the sidebar makes room for the page until there is more. */
+function useRoomForPage(): void {
+  useEffect(() => {
+    const narrow = matchMedia('(width < 40rem)')
+    let gaveWay = false
+    const adapt = () => {
+      const { sidebarOpen, toggleSidebar } = useAppStore.getState()
+      const opens = !narrow.matches && gaveWay && !sidebarOpen
+      gaveWay = narrow.matches && sidebarOpen
+      if (gaveWay || opens) toggleSidebar()
+    }
+    adapt()
+    narrow.addEventListener('change', adapt)
+    return () => narrow.removeEventListener('change', adapt)
+  }, [])
 }
 
 function useMenuActions(): void {

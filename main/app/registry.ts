@@ -12,6 +12,8 @@ import { registerTagHandlers } from '../sessions/tags/tag-handlers'
 import { registerPermissionRulesHandlers } from '../settings/permission-rules-handlers'
 import { registerSettingsHandlers } from '../settings/settings-handlers'
 import { registerVerdaneHandlers } from '../settings/verdane/verdane-handlers'
+import { registerTeamRoleHandlers } from '../teams/line-up/role-handlers'
+import { registerTeamSquadHandlers } from '../teams/line-up/squad-handlers'
 import { registerTeamHandlers } from '../teams/team-handlers'
 import { registerTerminalHandlers } from '../terminal/terminal-handlers'
 import { registerThemeHandlers } from '../themes/theme-handlers'
@@ -59,6 +61,8 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
       restartAgents: (workspace) => restartAgents(workspaceManager, workspace),
     }),
   registerThemeHandlers,
+  registerTeamRoleHandlers,
+  () => registerTeamSquadHandlers(),
   registerVerdaneHandlers,
   ({ workspaceManager, notesManager, terminals }) =>
     registerWorkspaceHandlers({

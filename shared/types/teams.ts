@@ -141,6 +141,31 @@ export interface TeamSquad {
   updatedAt: string
 }
 
+/** A member as the team's configuration file has it, which the agents' teams extension reads. */
+export interface TeamConfigMember {
+  name: string
+  role: 'lead' | 'worker'
+  status: 'online' | 'offline'
+  addedAt: string
+  lastSeenAt?: string
+  sessionFile?: string | null
+  cwd?: string
+  meta?: Record<string, unknown>
+}
+
+export interface TeamConfig {
+  version: 1
+  teamId: string
+  taskListId: string
+  leadName: string
+  style?: string
+  createdAt: string
+  updatedAt: string
+  members: TeamConfigMember[]
+  /** What the extension keeps there. */
+  [field: string]: unknown
+}
+
 export interface TeamSquadsReport {
   teamsRoot: string
   squadsRoot: string

@@ -1,0 +1,72 @@
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isTeamId } from '../../../shared/teams/role-rules'
+import type { TeamStoreProblem } from '../../../shared/types/teams'
+import { isRecord, parseJson } from '../../../shared/values'
+import { exists } from '../../base/exists'
+
+interface Named {
+  id: string
+  name: string
+}
+
+export interface StoredItems<Item> {
+  items: Item[]
+  problems: TeamStoreProblem[]
+}
+
+/** Items that are a folder each, named by their id, with a JSON file in it. */
+export interface FolderKind<Item> {
+  fileName: string
+  /** What it is called in the codes of its problems, such as "Role". */
+  noun: 'Role' | 'Squad'
+  normalize(raw: unknown): Item
+}
+
+const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT'
+
+async function readItem<Item extends Named>(
+  dir: string,
+  id: string,
+  { fileName, noun, normalize }: FolderKind<Item>,
+): Promise<Item | { code: string }> {
+  if (!isTeamId(id)) return { code: `invalid${noun}Directory` }
+  let raw: unknown
+  try {
+    raw = parseJson(await readFile(join(dir, fileName), 'utf8'))
+  } catch (error) {
+    return { code: isMissing(error) ? `missing${noun}File` : `invalid${noun}File` }
+  }
+  if (!isRecord(raw) || raw.version !== 1) return { code: 'unsupportedVersion' }
+  return { ...normalize(raw), id }
+}
+
+/** By name; folders that can't be read are named, and hide nobody else. */
+export async function listFolders<Item extends Named>(
+  root: string,
+  kind: FolderKind<Item>,
+): Promise<StoredItems<Item>> {
+  const entries = await readdir(root, { withFileTypes: true }).catch((error) => {
+    if (isMissing(error)) return []
+    throw error
+  })
+  const items: Item[] = []
+  const problems: TeamStoreProblem[] = []
+  for (const entry of entries) {
+    if (!entry.isDirectory()) continue
+    const dir = join(root, entry.name)
+    const read = await readItem(dir, entry.name, kind)
+    if ('code' in read) problems.push({ dir, code: read.code })
+    else items.push(read)
+  }
+  const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' })
+  return { items: items.sort((a, b) => compare(a.name, b.name)), problems }
+}
+
+/** True when there was one to delete. */
+export async function deleteFolder(root: string, id: string): Promise<boolean> {
+  const folder = join(root, id)
+  if (!isTeamId(id) || !(await exists(folder))) return false
+  await rm(folder, { recursive: true })
+  return true
+}

@@ -6,7 +6,9 @@ import type { WorkspaceManager } from '../workspaces/workspace-manager'
 export async function activeEngineKind(
   workspaceManager: Pick<WorkspaceManager, 'getActiveVellManager'>,
 ): Promise<AgentEngineKind> {
-  // First, since an agent that never ran answers with it too.
+  // Another may be in front by the time the settings are known.
+  const manager = workspaceManager.getActiveVellManager()
+  // An agent that never ran answers with it too.
   const configured = await findConfiguredEngineKind()
-  return workspaceManager.getActiveVellManager()?.getEngineKind() ?? configured
+  return manager?.getEngineKind() ?? configured
 }

@@ -19,10 +19,12 @@ const FRONT_MATTER = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---[^\n]*/
 const withReadableHead = (text: string) =>
   text.replace(FRONT_MATTER, (_, head: string) => `~~~~yaml\n${head}\n~~~~\n`)
 
-/** The text of the skill's file, empty until it is read. */
-function useSkillText({ path, description }: SkillInfo): string {
+/** The text of the skill's file, empty until it is read; read again with the list of skills. */
+function useSkillText(skill: SkillInfo): string {
+  const { path, description } = skill
   const [text, setText] = useState('')
   const isOnlyReported = isRpcSkillPath(path)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a list that was loaded anew has new records
   useEffect(() => {
     if (isOnlyReported) return
     let isCurrent = true
@@ -33,7 +35,7 @@ function useSkillText({ path, description }: SkillInfo): string {
     return () => {
       isCurrent = false
     }
-  }, [path, isOnlyReported])
+  }, [skill, path, isOnlyReported])
   return isOnlyReported ? description : text
 }
 

@@ -51,8 +51,17 @@ export function SkillGroupSection({
     if (isWanted) await change((groups) => removeSkillGroup(groups, id))
   }
   const move = (direction: -1 | 1) => change((groups) => moveSkillGroup(groups, id, direction))
-  const openMenu = (event: MouseEvent) =>
-    show(event, [
+  function openMenu(event: MouseEvent) {
+    // A key pressed the button: there is no pointer to open at.
+    const { left, bottom } = event.currentTarget.getBoundingClientRect()
+    const isByKey = event.type === 'click' && event.detail === 0
+    const place = {
+      clientX: isByKey ? left : event.clientX,
+      clientY: isByKey ? bottom : event.clientY,
+      preventDefault: () => event.preventDefault(),
+      stopPropagation: () => event.stopPropagation(),
+    }
+    show(place, [
       { id: 'rename', label: t('skills.groups.rename'), action: () => onRename(id) },
       {
         id: 'up',
@@ -69,6 +78,7 @@ export function SkillGroupSection({
       menuDivider('delete-rule'),
       { id: 'delete', label: t('skills.groups.delete'), action: remove },
     ])
+  }
 
   return (
     <section aria-label={name}>

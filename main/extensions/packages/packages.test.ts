@@ -121,6 +121,10 @@ test('a plugin of the variant keeps its features and its rest when it is updated
       path: join(home, '.qor/plugins/node_modules', OPEN_ENDS),
     },
   ])
+  const state = readFileSync(join(home, '.qor/plugins/state.json'))
+  writeFileSync(join(home, '.qor/plugins/state.json'), 'damaged')
+  expect(await request('package:list-installed')).toHaveLength(1)
+  writeFileSync(join(home, '.qor/plugins/state.json'), state)
   expect(readJson('.qor/plugins/state.json')).toEqual({
     disabled: [OPEN_ENDS],
     features: { [OPEN_ENDS]: ['a', 'b'] },

@@ -30,15 +30,21 @@ const home = () => homeOf(process)
 const changeVellPackages = (args: string[], { cwd }: PackagePlace, timeoutMs: number) =>
   runVellCli(args, cwd, timeoutMs, 'vell', { isChange: true })
 
+/** What the agent answered last for each folder: a failure must not look as if all were gone. */
+const lastListed = new Map<string, InstalledPackage[]>()
+
 export async function listInstalledPackages({
   engine,
   cwd,
 }: PackagePlace): Promise<InstalledPackage[]> {
+  const place = `${engine} ${home()} ${cwd}`
   try {
-    return await (engine === 'qor' ? listQorPackages : listVellPackages)(cwd, home())
+    const listed = await (engine === 'qor' ? listQorPackages : listVellPackages)(cwd, home())
+    lastListed.set(place, listed)
+    return listed
   } catch (error) {
     appLog.warn('packages', 'Could not list the installed packages', error)
-    return []
+    return lastListed.get(place) ?? []
   }
 }
 

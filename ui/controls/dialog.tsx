@@ -55,6 +55,7 @@ export function DialogBox({
   unasked = false,
   closeTitle,
   ignoresEscape = false,
+  closeDisabled = false,
 }: {
   /** Its first line is the heading. */
   prompt: string
@@ -68,6 +69,8 @@ export function DialogBox({
   closeTitle?: string
   /** For one that holds what somebody has written at length. */
   ignoresEscape?: boolean
+  /** While something runs that its end is waited for. */
+  closeDisabled?: boolean
 }) {
   const { t } = useTranslation()
   const box = useRef<HTMLDialogElement>(null)
@@ -81,11 +84,11 @@ export function DialogBox({
       if (isImeComposing(event) || event.defaultPrevented || event.key !== 'Escape') return
       if (topLayer() !== box.current) return
       event.preventDefault()
-      if (!ignoresEscape) dismiss()
+      if (!ignoresEscape && !closeDisabled) dismiss()
     }
     window.addEventListener('keydown', onKeyDown, { capture: true })
     return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
-  }, [dismiss, ignoresEscape])
+  }, [dismiss, ignoresEscape, closeDisabled])
 
   const { heading, body } = splitPromptText(prompt)
   return (
@@ -105,7 +108,11 @@ export function DialogBox({
             <EyeOff />
           </IconButton>
         )}
-        <IconButton title={closeTitle ?? t('common.cancel')} onClick={onCancel}>
+        <IconButton
+          title={closeTitle ?? t('common.cancel')}
+          disabled={closeDisabled}
+          onClick={onCancel}
+        >
           <X />
         </IconButton>
       </div>

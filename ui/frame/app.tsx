@@ -21,10 +21,12 @@ import { WorkspaceTabs } from '../tabs/workspace-tabs'
 import { TeamPackageBanner, UpdateBanner } from './banners'
 import { ChatToolRail } from './chat-tool-rail'
 import { useFolderDrop } from './folder-drop'
-import { PartBoundary } from './lazily'
+import { lazily, PartBoundary } from './lazily'
 import { PAGE_DIALOGS } from './page-dialogs'
 import { CHAT_PANES } from './panes'
 import { VIEWS } from './views'
+
+const RepoBar = lazily(async () => (await import('../git/linked-tasks/repo-bar')).RepoBar)
 
 offer([
   'model-picker',
@@ -42,6 +44,7 @@ export function App() {
   useAppShortcuts()
   useRoomForPage()
   const hasChrome = useAppStore((state) => state.currentView !== 'home')
+  const hasRepositories = useAppStore((state) => state.activeWorkspace?.kind === 'repoSet')
   const sidebarOpen = useAppStore((state) => state.sidebarOpen)
   const isChatVisible = useChatVisible()
   const isDrawn = useFirstDrawing()
@@ -65,6 +68,7 @@ export function App() {
                 <WorkspaceTabs />
               </PartBoundary>
             )}
+            {hasChrome && hasRepositories && <RepoBar />}
             <div className="app-row">
               <Views isDrawn={isDrawn} />
               {isChatVisible && (

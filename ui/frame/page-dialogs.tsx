@@ -9,6 +9,9 @@ import { lazily } from './lazily'
  */
 export const PAGE_DIALOGS: { [Name in PageDialog]?: ComponentType } = {
   'extension-ui': lazily(async () => (await import('./extension-dialogs')).ExtensionUiDialog),
+  'linked-task-dialog': lazily(
+    async () => (await import('../git/linked-tasks/linked-task-dialog')).LinkedTaskDialog,
+  ),
   confirm: lazily(async () => (await import('./app-confirm-dialog')).AppConfirmDialog),
   'note-picker': lazily(async () => (await import('../notes/note-picker')).NotePicker),
   'command-palette': lazily(

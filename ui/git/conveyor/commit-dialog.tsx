@@ -3,6 +3,7 @@ import { type FormEvent, type RefObject, useId, useRef } from 'react'
 import { MAX_COMMIT_MESSAGE_LENGTH } from '../../../shared/limits'
 import { useTranslation } from '../../i18n'
 import { isImeComposing } from '../../shortcuts'
+import { NewFilesField } from '../new-files-field'
 import { GitDialog } from './git-dialog'
 import type { ConveyorCommit } from './steps'
 import { type SuggestedMessage, useSuggestion } from './use-suggestion'
@@ -41,7 +42,6 @@ export function CommitDialog({
   const { message, pushAfter, newFiles, selectableNewFiles, hasTrackedChanges, error } = draft
   const hasContent = hasTrackedChanges || newFiles.length > 0
   const hasMessage = message.trim() !== ''
-  const leftOut = selectableNewFiles.length - newFiles.length
   const problem = !hasContent
     ? t('conveyor.errors.chooseNewFiles')
     : hasMessage
@@ -51,12 +51,6 @@ export function CommitDialog({
   function submit(event?: FormEvent) {
     event?.preventDefault()
     if (!problem) onSubmit()
-  }
-  function choose(path: string, isChosen: boolean) {
-    const chosen = selectableNewFiles.filter((file) =>
-      file === path ? isChosen : newFiles.includes(file),
-    )
-    onChange({ ...draft, newFiles: chosen })
   }
 
   return (
@@ -103,30 +97,11 @@ export function CommitDialog({
           </span>
         )}
       </div>
-      {selectableNewFiles.length > 0 && (
-        <fieldset>
-          <legend>{t('conveyor.dialog.newFilesLabel')}</legend>
-          <div className="git-dialog-files">
-            {selectableNewFiles.map((path) => (
-              <label key={path}>
-                <input
-                  type="checkbox"
-                  checked={newFiles.includes(path)}
-                  onChange={(event) => choose(path, event.target.checked)}
-                />
-                <span className="truncate mono small" title={path}>
-                  {path}
-                </span>
-              </label>
-            ))}
-          </div>
-          {leftOut > 0 && (
-            <p className="notice warning small" role="status">
-              {t('conveyor.dialog.newFilesLeftOut', { count: leftOut })}
-            </p>
-          )}
-        </fieldset>
-      )}
+      <NewFilesField
+        files={selectableNewFiles}
+        chosen={newFiles}
+        onChange={(chosen) => onChange({ ...draft, newFiles: chosen })}
+      />
     </GitDialog>
   )
 }

@@ -1,3 +1,5 @@
+export const PULL_REQUEST_BODY_TEMPLATE = '## Summary\n\n## Verification\n'
+
 export interface PullRequestDraft {
   title: string
   body: string

@@ -1,3 +1,4 @@
+import '../git-dialog.css'
 import type { FormEvent, ReactNode } from 'react'
 import { DialogBox, DialogOverlay } from '../../controls/dialog'
 import { useTranslation } from '../../i18n'

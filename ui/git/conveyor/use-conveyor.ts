@@ -4,7 +4,7 @@ import { formatIpcError, inBackground } from '../../failures'
 import { t } from '../../i18n'
 import { withGitOperation } from '../git-lock'
 import type { CommitDraft } from './commit-dialog'
-import { draftsOf, keepDrafts } from './drafts'
+import { draftsOf, keepDrafts, PULL_REQUEST_BODY_TEMPLATE } from './drafts'
 import type { PullRequestForm } from './pull-request-dialog'
 import { type ConveyorSelection, committablePaths, selectionNewFiles } from './rules'
 import {
@@ -21,8 +21,6 @@ import { commitScope, type SuggestedMessage } from './use-suggestion'
 export type ActionKind = 'commit' | 'commitPush' | 'push' | 'pr'
 
 type Dialog = ({ kind: 'commit' } & CommitDraft) | ({ kind: 'pr' } & PullRequestForm)
-
-const PULL_REQUEST_BODY_TEMPLATE = '## Summary\n\n## Verification\n'
 
 interface ConveyorOptions {
   workspaceId: string

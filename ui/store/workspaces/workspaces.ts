@@ -19,8 +19,9 @@ import {
 import { confirmRemoval } from './removal'
 import { warnAboutWorkspaceRules } from './rules'
 
-/** What the dialog of linked tasks shows. */
-type LinkedTaskDialog = { view: 'start' } | { view: 'edit'; setId: string | null }
+/** What the dialog of linked tasks shows, and which set there. */
+export type LinkedTaskDialog =
+  { view: 'start'; setId?: string } | { view: 'edit'; setId: string | null }
 
 export interface WorkspacesSlice {
   workspaces: Workspace[]

@@ -73,9 +73,10 @@ test('shows one dialog after the other and counts those that wait', async () => 
   ])
 })
 
-test('a background agent is silent, but its dialog waits for it to come forward', async () => {
+test('a background agent is silent, but its dialog and status wait for it to come forward', async () => {
+  const line = ask('s', { method: 'setStatus', statusKey: 'ci', statusText: 'green' })
   const a = await speaker('a', [])
-  const b = await speaker('b', [{ type: 'agent_start' }, ask('1')])
+  const b = await speaker('b', [{ type: 'agent_start' }, line, ask('1')])
   active = a.manager
   await speak(b)
   expect(shown).toEqual([])
@@ -85,7 +86,7 @@ test('a background agent is silent, but its dialog waits for it to come forward'
   expect(shown).toEqual([])
   router.flush('b')
   router.flush('b')
-  expect(shown).toEqual([ask('1'), ask('1')])
+  expect(shown).toEqual([line, ask('1'), line, ask('1')])
   expect(router.getPendingCounts()).toEqual({ b: 1 })
 })
 

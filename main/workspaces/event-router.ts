@@ -28,6 +28,8 @@ export const statusChangeEvent = (manager: VellRpcManager): StatusChangeEvent =>
 export function createVellEventRouter(deps: EventRouterDeps) {
   const dialogs = new DialogQueue<VellRpcManager>(deps.now)
   const attached = new WeakSet<VellRpcManager>()
+  /** The status lines of each agent's extensions, by their key. */
+  const statusLines = new WeakMap<VellRpcManager, Map<unknown, AgentEvent>>()
 
   const isActive = (manager: VellRpcManager) => manager === deps.getActiveManager()
 
@@ -66,6 +68,10 @@ export function createVellEventRouter(deps: EventRouterDeps) {
       pushCounts()
       return
     }
+    if (event.type === 'extension_ui_request' && event.method === 'setStatus') {
+      const lines = statusLines.get(manager) ?? new Map()
+      statusLines.set(manager, lines.set(event.statusKey, event))
+    }
     const isCancel = event.type === 'extension_ui_request' && event.method === 'cancel'
     const withdrawn = isCancel ? dialogs.withdraw(manager, event.targetId) : null
     if (withdrawn || isActive(manager)) {
@@ -82,6 +88,7 @@ export function createVellEventRouter(deps: EventRouterDeps) {
 
   /** The process that asked is gone, or about to be replaced. Its tab may be closed by then, the dialog not yet. */
   function evict(manager: VellRpcManager): void {
+    statusLines.delete(manager)
     const shown = dialogs.shown(manager)
     if (shown) {
       const { key: targetId } = shown
@@ -118,6 +125,7 @@ export function createVellEventRouter(deps: EventRouterDeps) {
     flush(workspaceId: string): void {
       const manager = deps.getActiveManager()
       if (!manager || deps.workspaceIdFor(manager) !== workspaceId) return
+      for (const line of statusLines.get(manager)?.values() ?? []) deps.broadcastEvent(line)
       const shown = dialogs.shown(manager)
       if (shown && !dialogs.isExpired(shown)) {
         pushDialog(shown)

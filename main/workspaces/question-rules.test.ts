@@ -32,6 +32,16 @@ test('reads a question within its limits', () => {
   expect(parse({ options: options(long, 'No'), recommended: long })?.recommended).toHaveLength(60)
 })
 
+test('long labels that begin alike stay apart, and the agent hears the whole one', () => {
+  const long = (end: string) => `${'l'.repeat(70)}${end}`
+  const question = parse({ options: options(long('a'), long('b')), recommended: long('b') })!
+  const [first, second] = question.options.map(({ label }) => label)
+  expect([first?.length, second?.length]).toEqual([60, 60])
+  expect(first).not.toBe(second)
+  expect(question.recommended).toBe(second)
+  expect(validateAskUserAnswer(question, [second], null).selected).toEqual([long('b')])
+})
+
 test.each([
   [2.7, 5],
   [1000, 600],

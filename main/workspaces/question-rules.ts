@@ -19,20 +19,32 @@ const trimmed = (value: unknown) => (isString(value) ? value.trim() : '')
 
 const sameLabel = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
-function normalizeOption(value: unknown): AskUserOption | null {
-  if (!isRecord(value)) return null
-  const label = shorten(trimmed(value.label), MAX_LABEL)
-  const description = shorten(trimmed(value.description), MAX_DESCRIPTION)
-  if (!label) return null
-  return description ? { label, description } : { label }
+/** What the agent gets back. */
+const wholeLabel = ({ label, wholeLabel = label }: AskUserOption) => wholeLabel
+
+/** Labels that begin alike are told apart by a number at their end. */
+function shortLabel(whole: string, taken: AskUserOption[]): string {
+  const isFree = (label: string) => !taken.some((option) => sameLabel(option.label, label))
+  let label = shorten(whole, MAX_LABEL)
+  for (let number = 2; !isFree(label); number++) {
+    label = `${shorten(whole, MAX_LABEL - 2)} ${number}`
+  }
+  return label
 }
 
 function normalizeOptions(values: unknown[]): AskUserOption[] {
   const options: AskUserOption[] = []
   for (const value of values) {
-    const option = normalizeOption(value)
-    if (!option || options.some(({ label }) => sameLabel(label, option.label))) continue
-    if (options.push(option) === MAX_OPTIONS) break
+    const whole = isRecord(value) ? trimmed(value.label) : ''
+    if (!whole || options.some((option) => sameLabel(wholeLabel(option), whole))) continue
+    const label = shortLabel(whole, options)
+    const description = shorten(trimmed((value as AskUserOption).description), MAX_DESCRIPTION)
+    options.push({
+      label,
+      ...(label !== whole && { wholeLabel: whole }),
+      ...(description && { description }),
+    })
+    if (options.length === MAX_OPTIONS) break
   }
   return options
 }
@@ -59,8 +71,8 @@ export function parseAskUserRequest(text: string): AskUserRequest | null {
   const options = normalizeOptions(value.options)
   if (options.length < MIN_OPTIONS) return null
 
-  const wanted = shorten(trimmed(value.recommended), MAX_LABEL)
-  const recommended = options.find(({ label }) => sameLabel(label, wanted))?.label
+  const wanted = trimmed(value.recommended)
+  const recommended = options.find((option) => sameLabel(wholeLabel(option), wanted))?.label
   if (wanted && recommended === undefined) return null
   const timeoutSeconds = timeoutFor(value.timeoutSeconds, recommended)
   return {
@@ -86,7 +98,7 @@ export function validateAskUserAnswer(
   if (!isStringArray(chosen) || !chosen.every((label) => labels.includes(label))) {
     throw new Error('invalid-selection')
   }
-  const inOrder = labels.filter((label) => chosen.includes(label))
+  const inOrder = options.filter(({ label }) => chosen.includes(label)).map(wholeLabel)
   const text = trimmed(other).slice(0, MAX_OTHER)
   if (inOrder.length === 0 && !text) throw new Error('empty-answer')
   return { selected: multiSelect ? inOrder : inOrder.slice(0, 1), other: text || null }

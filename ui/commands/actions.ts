@@ -1,20 +1,22 @@
 import type { MenuAction } from '../../shared/bridge/channels'
 import type { ShortcutAction } from '../../shared/types/settings'
 import { inBackground } from '../failures'
-import { type TextKey, type Translate, t } from '../i18n'
+import type { TextKey, Translate } from '../i18n'
 import { useAppStore } from '../store'
 import { selectAgentLabel } from '../store/labels'
 import { sessionTabToClose } from '../store/sessions/tabs'
 import type { AppStore } from '../store/store'
+import { isOffered } from '../store/views/offered'
 import {
+  beginSession,
   goToProject,
   goToSession,
+  openProject,
   requestCommitPushDialog,
   showChat,
   toggleChatPart,
   toggleSidePanel,
 } from './moves'
-import { isOffered } from './offered'
 import { holdPushToTalk } from './voice-shortcut'
 
 /** Something the user can do from anywhere: with a key, as a command, from a menu. */
@@ -47,7 +49,10 @@ const ACTIONS: Action[] = [
     command: 'model',
     description: 'commands.model.description',
     isAvailable: () => isOffered('model-picker'),
-    run: (state) => state.requestModelSelectorOpen(),
+    run: (state) => {
+      showChat(state)
+      state.requestModelSelectorOpen()
+    },
   },
   {
     name: 'clone',
@@ -63,8 +68,8 @@ const ACTIONS: Action[] = [
     description: 'commands.new.description',
     menu: ['menu:new-session'],
     run: (state) => {
-      showChat(state)
-      return state.createNewSession()
+      if (state.activeWorkspace) showChat(state)
+      return beginSession(state)
     },
   },
   {
@@ -230,12 +235,6 @@ export function runAction(action: Action): void {
 export function runMenuAction(entry: MenuAction): void {
   const action = ACTIONS.find(({ menu }) => menu?.includes(entry))
   if (action) runAction(action)
-}
-
-async function openProject({ openFolderAsWorkspace }: AppStore): Promise<void> {
-  const title = t('dialogs.openProject.title')
-  const folder = await window.vellDesktop.system.openDialog({ title }).catch(() => null)
-  if (folder) await openFolderAsWorkspace(folder)
 }
 
 export interface GuiCommand {

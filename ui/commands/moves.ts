@@ -1,3 +1,4 @@
+import { t } from '../i18n'
 import { useAppStore } from '../store'
 import { composerWorkspaceId } from '../store/prompts/composer'
 import { adjacentTabIndex, sessionTabs } from '../store/sessions/tabs'
@@ -15,6 +16,16 @@ export function showChat({ setWorkflowPanelOpen, setCurrentView }: AppStore): vo
   setWorkflowPanelOpen(false)
   setCurrentView('chat')
 }
+
+export async function openProject({ openFolderAsWorkspace }: AppStore): Promise<void> {
+  const title = t('dialogs.openProject.title')
+  const folder = await window.vellDesktop.system.openDialog({ title }).catch(() => null)
+  if (folder) await openFolderAsWorkspace(folder)
+}
+
+/** Without a project the user chooses one first. */
+export const beginSession = (state: AppStore): Promise<void> =>
+  state.activeWorkspace ? state.createNewSession() : openProject(state)
 
 function isSidePanelVisible(state: AppStore, panel: 'files' | 'diff'): boolean {
   if (isGlobalWorkflowOpen(state)) return false

@@ -3,7 +3,6 @@ import { FolderOpen } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { runMenuAction } from '../commands/actions'
 import { handleAppShortcut, handleAppShortcutAfterTarget } from '../commands/app-shortcuts'
-import { offer, type Place } from '../commands/offered'
 import {
   emitVoiceShortcut,
   handleAppShortcutRelease,
@@ -16,6 +15,7 @@ import { Sidebar } from '../sidebar/sidebar'
 import { StatusBar } from '../status/status-bar'
 import { useAppStore } from '../store'
 import { useInitialize, useVellEvents } from '../store/subscriptions'
+import { offer, type Place } from '../store/views/offered'
 import { useChatVisible, useGlobalWorkflowOpen } from '../store/views/visibility'
 import { WorkspaceTabs } from '../tabs/workspace-tabs'
 import { TeamPackageBanner, UpdateBanner } from './banners'

@@ -10,12 +10,12 @@ import {
 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { TeamSnapshot } from '../../shared/types/teams'
-import { isOffered, type Place } from '../commands/offered'
 import { useTitleWithShortcut } from '../commands/shortcut-title'
 import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
 import { countRunningSubagentTasks } from '../model/tasks/tasks'
 import { useAppStore } from '../store'
+import { isOffered, type Place } from '../store/views/offered'
 import type { ChatSidePanel } from '../store/views/views'
 
 const PLACES: Place[] = [

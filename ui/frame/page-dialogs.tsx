@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import type { PageDialog } from '../commands/offered'
+import type { PageDialog } from '../store/views/offered'
 import { lazily } from './lazily'
 
 /**

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import type { Pane } from '../commands/offered'
+import type { Pane } from '../store/views/offered'
 import type { PanePlacement } from './chat/pane-layout'
 import { lazily } from './lazily'
 

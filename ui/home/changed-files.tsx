@@ -1,10 +1,10 @@
 import { GitCompare } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import type { GitStatusMap } from '../../shared/types/files'
-import { isOffered } from '../commands/offered'
 import { formatGitStatus } from '../files/git-status-tag'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
+import { isOffered } from '../store/views/offered'
 import { EmptyHint, SectionLabel } from './section'
 
 const MAX_CHANGED_FILES = 8

@@ -1,7 +1,7 @@
-import { isOffered } from '../commands/offered'
 import { useTranslation } from '../i18n'
 import { TOOLS, type Tool } from '../sidebar/tools'
 import { useAppStore } from '../store'
+import { isOffered } from '../store/views/offered'
 import { SectionLabel } from './section'
 
 export function HomeTools() {

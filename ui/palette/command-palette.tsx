@@ -56,7 +56,11 @@ function Palette() {
   function runCommand(command: SlashCommand): void {
     const builtin = guiCommandFor(command, builtins)
     if (builtin) builtin.run()
-    else useAppStore.getState().insertPrompt(invocationToken(command.name, command.source))
+    else {
+      const state = useAppStore.getState()
+      showChat(state)
+      state.insertPrompt(invocationToken(command.name, command.source))
+    }
     close(false)
   }
   function open(item: SwitcherItem): void {

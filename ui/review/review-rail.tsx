@@ -2,7 +2,6 @@ import './review-rail.css'
 import { CircleCheck, GitCompare, ShieldCheck, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import type { GitStatusMap } from '../../shared/types/files'
-import { isOffered } from '../commands/offered'
 import { ComposerPermissionMenu } from '../composer/pickers/permission-menu'
 import {
   DEFAULT_PERMISSION_MODE,
@@ -15,6 +14,7 @@ import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { selectAgentLabel } from '../store/labels'
 import type { AppStore } from '../store/store'
+import { isOffered } from '../store/views/offered'
 
 const STATUS_POLL_MS = 5000
 const MAX_FILES = 8

@@ -1,9 +1,9 @@
 import { pathsEqual } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
-import { isOffered } from '../commands/offered'
 import { resolveRunSessionId } from '../model/sessions/session-id'
 import { useAppStore } from '../store'
+import { isOffered } from '../store/views/offered'
 
 /** The open tab of a listed session, if it has one. */
 export const useRuntimeOf = ({ path }: SessionListEntry): SessionRuntimeInfo | undefined =>

@@ -3,6 +3,7 @@ import './session-panel.css'
 import { Archive, ChevronRight, Folder, FolderOpen, Plus, RefreshCw } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { pathsEqual } from '../../shared/paths'
+import { beginSession } from '../commands/moves'
 import { SearchField } from '../controls/search-field'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
@@ -64,7 +65,7 @@ export function SessionPanel() {
 
 function Header({ groups }: { groups: SessionGroup[] }) {
   const { t } = useTranslation()
-  const { refreshSessionList, createNewSession } = useAppStore.getState()
+  const { refreshSessionList } = useAppStore.getState()
   const sessionCount = groups.reduce((count, { sessions }) => count + sessions.length, 0)
   return (
     <header className="page-heading sessions-header">
@@ -84,7 +85,11 @@ function Header({ groups }: { groups: SessionGroup[] }) {
         <RefreshCw />
         <span>{t('common.refresh')}</span>
       </button>
-      <button type="button" className="primary" onClick={() => void createNewSession()}>
+      <button
+        type="button"
+        className="primary"
+        onClick={() => void beginSession(useAppStore.getState())}
+      >
         <Plus />
         {t('common.newSession')}
       </button>
@@ -159,7 +164,6 @@ function Empty({ isSearch }: { isSearch: boolean }) {
   const { t } = useTranslation()
   const scope = useAppStore((state) => state.sessionsScope)
   const hasWorkspace = useAppStore((state) => state.activeWorkspace !== null)
-  const createNewSession = useAppStore((state) => state.createNewSession)
   const reason = () => {
     if (isSearch) return 'sessions.empty.noMatch'
     if (scope === 'all') return 'sessions.empty.noneYet'
@@ -170,7 +174,11 @@ function Empty({ isSearch }: { isSearch: boolean }) {
       <FolderOpen />
       <p>{t(reason())}</p>
       {!isSearch && scope === 'all' && (
-        <button type="button" className="link" onClick={() => void createNewSession()}>
+        <button
+          type="button"
+          className="link"
+          onClick={() => void beginSession(useAppStore.getState())}
+        >
           {t('sessions.empty.createFirst')}
         </button>
       )}

@@ -6,10 +6,10 @@ import {
   MessagesSquare,
   Workflow,
 } from 'lucide-react'
-import { isOffered } from '../commands/offered'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { selectAgentLabel } from '../store/labels'
+import { isOffered } from '../store/views/offered'
 import { SidebarItem } from './sidebar-item'
 
 export function Navigation() {

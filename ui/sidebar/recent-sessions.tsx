@@ -1,9 +1,9 @@
 import { ChevronRight, Folder } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { SessionListEntry } from '../../shared/types/sessions'
-import { isOffered } from '../commands/offered'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
+import { isOffered } from '../store/views/offered'
 import { startNewSession } from './project-section'
 import {
   groupRecentSessions,

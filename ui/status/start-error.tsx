@@ -1,9 +1,9 @@
 import './start-error.css'
 import { RefreshCw, Settings, TriangleAlert } from 'lucide-react'
-import { isOffered } from '../commands/offered'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { selectAgentLabel } from '../store/labels'
+import { isOffered } from '../store/views/offered'
 
 /** Why the agent did not start, and the ways out. */
 export function StartError({ onRetry }: { onRetry: () => void }) {

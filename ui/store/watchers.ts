@@ -26,12 +26,22 @@ export function watchStore(
       queueMicrotask(() => startWithQueued(store.setState, store.getState))
     }
     if (modelsSourceChanged(state, previous)) void state.loadCustomModels()
+    if (hasAgentInView(state, previous)) {
+      void state.loadCommands()
+      void state.loadSkills()
+    }
     // Neither outlives the chat's being shown.
     if (state.currentView !== 'chat' && (state.composerFocusRequested || state.modelPickerOpen)) {
       store.setState({ composerFocusRequested: false, modelPickerOpen: false })
     }
   })
 }
+
+/** Each agent has commands and skills of its own. */
+const hasAgentInView = (state: AppStore, previous: AppStore): boolean =>
+  state.vellStatus === 'running' &&
+  (previous.vellStatus !== 'running' ||
+    state.activeSessionRuntimeId !== previous.activeSessionRuntimeId)
 
 function modelsSourceChanged(state: AppStore, previous: AppStore): boolean {
   return (

@@ -74,11 +74,12 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
           {t('chat.askUser.autoSelectIn', { seconds: countdown.remaining })}
         </p>
       )}
-      {options.map(({ label, description }) => (
+      {options.map(({ label, wholeLabel, description }) => (
         <button
           key={label}
           type="button"
           className="ask-user-option"
+          title={wholeLabel}
           disabled={isSubmitting}
           aria-pressed={multiSelect ? selected.includes(label) : undefined}
           onClick={() => choose(label)}

@@ -2,9 +2,9 @@ import { stripSubagentTasks, summarizeSubagentTasks } from '../../model/tasks/ta
 import './subagent-progress.css'
 import { Bot, ChevronDown, ChevronRight, LoaderCircle } from 'lucide-react'
 import { type MouseEvent, useEffect, useMemo, useState } from 'react'
-import { isOffered } from '../../commands/offered'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
+import { isOffered } from '../../store/views/offered'
 import { SubagentTaskRow } from '../../subagents/subagent-task-row'
 import { subagentStatusLines } from './subagent-status-lines'
 

@@ -12,6 +12,7 @@ import { readingPlace, useChatScroll } from '../../chat/scroll/use-chat-scroll'
 import { IconButton } from '../../controls/icon-button'
 import { NowContext } from '../../controls/relative-time-label'
 import { useTranslation } from '../../i18n'
+import { imagesOf } from '../../model/prompts/compose-prompt'
 import { useAppStore } from '../../store'
 import { useFrameState } from '../../store/frame-state'
 
@@ -93,7 +94,7 @@ function Loading() {
 function retry(messageId: string): void {
   const { messages, sendPrompt } = useAppStore.getState()
   const message = messages.find(({ id }) => id === messageId)
-  if (message?.role === 'user') void sendPrompt(message.content)
+  if (message?.role === 'user') void sendPrompt(message.content, imagesOf(message))
 }
 
 /** Apart from the live turn, whose every frame must not reach them. */

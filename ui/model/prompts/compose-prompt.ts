@@ -1,7 +1,7 @@
 import { formatAttachedFile, peelAttachedFiles } from '../../../shared/attached-files'
 import type { AgentImage } from '../../../shared/types/agent'
 import type { ComposerAttachment } from '../../../shared/types/files'
-import type { ChatImageAttachment } from '../messages/types'
+import type { ChatImageAttachment, ChatMessage } from '../messages/types'
 
 /** What the composer holds: the text as typed and what is attached to it. */
 export interface ComposerDraft {
@@ -36,6 +36,18 @@ export function composePrompt(text: string, attachments: ComposerAttachment[]): 
     }
   }
   return images.length > 0 ? { message, options: { images, attachments: shown } } : { message }
+}
+
+/** For a message that is sent again. What a long history left out can't be. */
+export function imagesOf({
+  attachments = [],
+}: Pick<ChatMessage, 'attachments'>): SendPromptOptions | undefined {
+  const shown = attachments.filter(({ data }) => data !== '')
+  if (shown.length === 0) return undefined
+  return {
+    images: shown.map(({ mimeType, data }) => ({ type: 'image', mimeType, data })),
+    attachments: shown,
+  }
 }
 
 /** Takes a composed prompt apart again, so that one that was not sent can be edited and sent later. */

@@ -120,11 +120,9 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
       if (vellStatus === 'running' && (isStreaming || isSameMode)) await restartVell()
     },
     loadCommands: async () => {
-      try {
-        set({ commands: normalizeVellCommands(await window.vellDesktop.vellCommands.list()) })
-      } catch {
-        set({ commands: [] })
-      }
+      const isShown = whileShown(get)
+      const raw = await window.vellDesktop.vellCommands.list().catch(() => [])
+      if (isShown()) set({ commands: normalizeVellCommands(raw) })
     },
   }
 }

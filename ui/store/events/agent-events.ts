@@ -299,10 +299,6 @@ const HANDLERS = new Map<string, Handler>(
         }
         set(({ timelineEvents }) => ({ timelineEvents: closeAllRunning(timelineEvents, 'error') }))
       }
-      if (status === 'running') {
-        void get().loadCommands()
-        void get().loadSkills()
-      }
     },
   }),
 )

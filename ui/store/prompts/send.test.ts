@@ -440,3 +440,10 @@ test('a prompt is recalled once, however often it was sent in a row', async () =
   get().recordPrompt('one')
   expect(get().promptHistory).toBe(history)
 })
+
+test('a command for a panel that the page lacks goes to the agent', async () => {
+  const { get, bridge } = await openStore()
+  await get().sendPrompt('/workflows')
+  expect(bridge.callsTo('vell:prompt')).toEqual([['/workflows', undefined]])
+  expect(get().workflowPanelOpen).toBe(false)
+})

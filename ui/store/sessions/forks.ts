@@ -3,7 +3,7 @@ import type { ForkPoint } from '../../../shared/types/sessions'
 import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import type { ChatMessage } from '../../model/messages/types'
-import { draftOfPrompt } from '../../model/prompts/compose-prompt'
+import { draftOfPrompt, imagesOf } from '../../model/prompts/compose-prompt'
 import { forkPointForUserMessage, normalizeForkMessages } from '../../model/sessions/fork-points'
 import { buildLineageTree, type SessionLineageNode } from '../../model/sessions/lineage'
 import { addFailure } from '../chat/messages'
@@ -105,13 +105,15 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
 async function editAndResend(get: GetStore, messageId: string, text: string): Promise<boolean> {
   const workspaceId = shownWorkspaceId(get())
   const isStaying = whileUserStays(get)
+  const message = get().messages.find(({ id }) => id === messageId)
+  const options = message && imagesOf(message)
   const isForked = await forkBefore(get, messageId, isStaying)
   if (!isStaying()) {
     // The text was for the session that is left, and its row has gone with that.
-    get().returnToComposer(workspaceId, draftOfPrompt({ message: text }))
+    get().returnToComposer(workspaceId, draftOfPrompt({ message: text, options }))
     return false
   }
-  if (isForked) await get().sendPrompt(text)
+  if (isForked) await get().sendPrompt(text, options)
   return isForked
 }
 

@@ -451,9 +451,16 @@ test('an edited prompt goes on from a named fork, once and without the old failu
     'session:get-messages': () => reply({ messages: [] }),
   })
   const content = 'a question of more than 24 letters'
+  const image = { kind: 'image' as const, name: 'a.png', mimeType: 'image/png', data: 'AAAA' }
   set({
     messages: [
-      { id: 'm1', role: 'user', content, timestamp: 1 },
+      {
+        id: 'm1',
+        role: 'user',
+        content,
+        timestamp: 1,
+        attachments: [image, { ...image, data: '' }],
+      },
       { id: 'm2', role: 'system', content: 'Error: no credit', timestamp: 2 },
     ],
   })
@@ -462,7 +469,9 @@ test('an edited prompt goes on from a named fork, once and without the old failu
   expect(contents()).toEqual(['user: better'])
   expect(bridge.callsTo('session:fork')).toEqual([['e1']])
   expect(bridge.callsTo('session:set-name')).toEqual([['a question of more than … (edited)']])
-  expect(bridge.callsTo('vell:prompt')).toEqual([['better', undefined]])
+  expect(bridge.callsTo('vell:prompt')).toEqual([
+    ['better', { images: [{ type: 'image', mimeType: 'image/png', data: 'AAAA' }] }],
+  ])
 })
 
 describe('a task that was launched', () => {
@@ -500,4 +509,12 @@ test('a prompt in plan mode is read back without what was said around it', async
   })
   await get().reloadActiveSession()
   expect(contents()).toEqual(['user: tidy up'])
+})
+
+test('the commands of whichever agent comes into view are loaded', async () => {
+  const { get, bridge } = await openStore({
+    'commands:list': () => [{ name: `of-${bridge.callsTo('session:switch').length}` }] as never,
+  })
+  await get().switchSession(sessionFile('b'))
+  await eventually(() => expect(get().commands).toMatchObject([{ name: 'of-1' }]))
 })

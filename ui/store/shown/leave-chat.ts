@@ -20,8 +20,9 @@ export function leaveChat(
     sessionState: null,
     sessionStats: null,
     awaitedSessionFile: null,
-    // Main keeps the question of the agent that is left and shows it again on return.
+    // Main keeps what the agent that is left asks and says, and shows it again on return.
     extensionUiRequest: null,
+    extensionStatuses: {},
     subagentTasks: [],
     subagentEventsSupported: false,
     selectedSubagentTaskId: null,

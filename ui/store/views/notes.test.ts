@@ -3,6 +3,14 @@ import type { Note } from '../../../shared/types/sessions'
 import { openStore, WORKSPACE } from '../testing'
 import { newNote } from './notes'
 
+test('a text from the chat goes on with the note that is being written', async () => {
+  const { get } = await openStore()
+  get().startNoteFromText('one')
+  get().writeNote({ ...get().noteDraft!, title: 'Half written' })
+  get().startNoteFromText('two')
+  expect(get().noteDraft).toMatchObject({ title: 'Half written', body: 'one\n\ntwo' })
+})
+
 test('the notes of a removed workspace are seen everywhere at once', async () => {
   const note: Note = {
     id: 'n',

@@ -16,6 +16,7 @@ export interface NotesSlice {
   notes: Note[]
   /** Waits for the user, also while another view is shown. */
   noteDraft: NoteDraft | null
+  /** A note that is being written goes on with the text. */
   startNoteFromText: (text: string) => void
   writeNote: (draft: NoteDraft) => void
   clearNoteDraft: () => void
@@ -31,7 +32,11 @@ export const createNotesSlice: Slice<NotesSlice> = (set, get) => ({
   notes: [],
   noteDraft: null,
   startNoteFromText: (text) =>
-    set({ noteDraft: newNote(text), notePickerOpen: false, currentView: 'notes' }),
+    set(({ noteDraft }) => ({
+      noteDraft: noteDraft ? { ...noteDraft, body: appended(noteDraft.body, text) } : newNote(text),
+      notePickerOpen: false,
+      currentView: 'notes',
+    })),
   writeNote: (noteDraft) => set({ noteDraft }),
   clearNoteDraft: () => set({ noteDraft: null }),
   loadNotes: async () => {
@@ -61,6 +66,9 @@ export const createNotesSlice: Slice<NotesSlice> = (set, get) => ({
     set(({ notes }) => ({ notes: notes.filter((note) => note.id !== id) }))
   },
 })
+
+const appended = (body: string, text: string) =>
+  body.trim() ? `${body.trimEnd()}\n\n${text}` : text
 
 export const newNote = (body = ''): NoteDraft => ({
   noteId: null,

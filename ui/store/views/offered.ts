@@ -1,4 +1,4 @@
-import type { ChatSidePanel, View } from '../store/views/views'
+import type { ChatSidePanel, View } from './views'
 
 /** What can be placed around the conversation. Side panels go by the names that the store has. */
 export type Pane =

@@ -20,7 +20,7 @@ export const TEAM_HOOK_FOLLOWUP_OWNERS = ['member', 'lead', 'none'] as const
 export const TEAM_HOOKS_TIMEOUT_MIN_MS = 1000
 export const TEAM_HOOKS_TIMEOUT_MAX_MS = 600_000
 export const TEAM_HOOKS_MAX_REOPENS_LIMIT = 100
-const MAX_DIR_LENGTH = 1024
+export const TEAM_MAX_DIR_LENGTH = 1024
 const STYLE_ID = /^[a-z0-9][a-z0-9_-]{0,39}$/
 
 /** What the extension does about a setting that nobody has made. */
@@ -69,9 +69,9 @@ export function normalizeTeamSettings(raw: unknown): TeamSettings {
   const fields: { [Key in keyof Required<TeamSettings>]: TeamSettings[Key] | undefined } = {
     style: normalizeTeamStyleId(raw.style),
     autoClaim: booleanOrUndefined(raw.autoClaim),
-    rootDir: trimmedOrUndefined(raw.rootDir, MAX_DIR_LENGTH),
+    rootDir: trimmedOrUndefined(raw.rootDir, TEAM_MAX_DIR_LENGTH),
     hooksEnabled: booleanOrUndefined(raw.hooksEnabled),
-    hooksDir: trimmedOrUndefined(raw.hooksDir, MAX_DIR_LENGTH),
+    hooksDir: trimmedOrUndefined(raw.hooksDir, TEAM_MAX_DIR_LENGTH),
     hooksTimeoutMs: intInRange(
       raw.hooksTimeoutMs,
       TEAM_HOOKS_TIMEOUT_MIN_MS,

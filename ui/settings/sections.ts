@@ -6,6 +6,7 @@ import { Behavior } from './behavior'
 import { BuiltinModelsSection } from './models/builtin-models-section'
 import { CustomModelsEditor } from './models/custom-models-editor'
 import { ShortcutSettings } from './shortcuts/shortcut-settings'
+import { TeamSettingsSection } from './teams/team-settings-section'
 import { VerdaneSettings } from './verdane/verdane-settings'
 
 /** The screen from top to bottom. Whoever has settings of their own enters them here. */
@@ -15,6 +16,7 @@ export const SETTINGS_SECTIONS: { title: TextKey; Content: ComponentType }[] = [
   { title: 'settings.sections.behavior', Content: Behavior },
   { title: 'settings.shortcuts.heading', Content: ShortcutSettings },
   { title: 'settings.sections.verdane', Content: VerdaneSettings },
+  { title: 'settings.sections.team', Content: TeamSettingsSection },
   { title: 'settings.sections.builtinModels', Content: BuiltinModelsSection },
   { title: 'settings.sections.customModels', Content: CustomModelsEditor },
 ]

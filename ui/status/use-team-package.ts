@@ -15,22 +15,24 @@ export function useTeamPackage() {
   const [running, setRunning] = useState<TeamPackageAction | null>(null)
   const [message, setMessage] = useState<string | null>(null)
 
-  async function attempt(action: TeamPackageAction): Promise<void> {
+  async function attempt(action: TeamPackageAction): Promise<TeamPackageActionResult | undefined> {
     try {
       const result = await start(action)
       if (result?.ok === false && !isUnderWay(result.status)) {
         setMessage(result.detail || t('teamSettings.packageActionFailed'))
       }
+      return result
     } catch (error) {
       setMessage(formatIpcError(error))
     }
   }
 
-  async function run(action: TeamPackageAction): Promise<void> {
+  async function run(action: TeamPackageAction): Promise<TeamPackageActionResult | undefined> {
     setRunning(action)
     setMessage(null)
-    await attempt(action)
+    const result = await attempt(action)
     setRunning(null)
+    return result
   }
 
   return { running, message, run, attempt }

@@ -57,7 +57,7 @@ export const pageConfig: InlineConfig = mergeConfig(common, {
 })
 
 const parts = {
-  main: forNode({ index: join(ROOT, 'main/app/index.ts') }, ['electron', ...NATIVE]),
+  main: forNode({ index: join(ROOT, 'main/app/entry.ts') }, ['electron', ...NATIVE]),
   bridge: script('bridge/index.ts', 'bridge', 'cjs'),
   ui: pageConfig,
   shell: forNode(

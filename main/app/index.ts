@@ -1,8 +1,6 @@
-import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { app, dialog } from 'electron'
-import { messageOf } from '../../shared/values'
+import { app } from 'electron'
 import { getVellCli, setVellExecutableOverride } from '../agent/cli'
 import { agentResourcePath } from '../agent/resources'
 import { disableCwdExecutableSearch } from '../agent/run-environment'
@@ -17,10 +15,10 @@ import { activityStatsStore } from '../sessions/activity/activity-stats'
 import { loadAppSettings, saveAppSettings } from '../settings/app-settings'
 import { applyLanguageSetting } from '../settings/language'
 import { workspaceTrustStore } from '../settings/workspace-trust'
-import { dataDirectory, fixDataDirectory, migrateLegacyGuiData } from './data-directory'
+import { migrateLegacyGuiData } from './data-directory'
 import { EditorGuard } from './editor-guard'
-import { waitForEndingInstance } from './ending-instance'
 import { adoptDetectedAgent } from './first-run'
+import { giveUp } from './give-up'
 import { MainWindow } from './main-window'
 import { createApplicationMenu } from './menu'
 import { guardContents, type PreviewPlace } from './preview-session'
@@ -34,10 +32,6 @@ const AGENT_SEARCH_PATIENCE_MS = 1500
 
 disableCwdExecutableSearch(process.env, process.platform)
 forgetCallersRepository(process.env)
-// Without one, sessions would end up in the folders that agents work in.
-if (!process.env.HOME && !process.env.USERPROFILE) process.env.HOME = userInfo().homedir
-app.setName('Vell-Corvane')
-if (process.platform === 'win32') app.setAppUserModelId('org.vellcorvane.desktop')
 
 process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
   // A child or the terminal went away while we wrote to it.
@@ -46,27 +40,8 @@ process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
   appLog.error('app', 'Uncaught exception', error)
 })
 
-/** Without a window nobody could see or end the process, and it would keep the lock. */
-function giveUp(error: unknown): void {
-  appLog.error('app', 'Failed to start', error)
-  appLog.flushSync()
-  dialog.showErrorBox(app.getName(), messageOf(error))
-  app.exit(1)
-}
-
-waitForEndingInstance(dataDirectory())
-if (app.requestSingleInstanceLock()) {
-  try {
-    run()
-  } catch (error) {
-    giveUp(error)
-  }
-} else {
-  app.quit()
-}
-
-function run(): void {
-  const { isExternal } = fixDataDirectory()
+/** Goes on from where `entry.ts` has left off. */
+export function run(isExternal: boolean): void {
   const iconPath = agentResourcePath(join('icons', 'icon.png'))
   const editorGuard = new EditorGuard()
   const tray = new AppTray()

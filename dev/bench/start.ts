@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { launchChromium } from '../../shell/chromium'
@@ -9,7 +9,7 @@ import { ROOT } from '../root'
 import { atMost, type Figure, median, toKnow } from './support/figures'
 
 /** What an empty window costs on this machine. */
-export async function openEmptyWindow(): Promise<number> {
+async function openEmptyWindow(): Promise<number> {
   const profileDir = mkdtempSync(join(tmpdir(), 'profile-'))
   const start = Date.now()
   const { process: child, devtools } = launchChromium({
@@ -36,6 +36,14 @@ export async function openEmptyWindow(): Promise<number> {
   await exit
   rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 })
   return elapsed
+}
+
+/** What the page waits for before it first draws, in megabytes. */
+function firstScript(): number {
+  const folder = join(ROOT, 'dist', 'ui')
+  const html = readFileSync(join(folder, 'index.html'), 'utf8')
+  const scripts = [...html.matchAll(/(?:src|href)="([^"]+\.js)"/g)].map(([, path]) => path!)
+  return scripts.reduce((sum, path) => sum + statSync(join(folder, path)).size, 0) / 1e6
 }
 
 async function openApplication(home: string): Promise<number> {
@@ -68,7 +76,8 @@ export default async function measureStart(): Promise<Figure[]> {
     }
     return [
       toKnow('ms until the page has painted', Math.min(...full)),
-      atMost('of them over an empty window', median(ratios), 5),
+      atMost('of them over an empty window', median(ratios), 2),
+      atMost('MB of script before the page draws', firstScript(), 0.95),
     ]
   } finally {
     rmSync(home, { recursive: true, force: true, maxRetries: 5 })

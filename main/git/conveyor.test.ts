@@ -77,6 +77,10 @@ test('the status outside a repository, before the first commit and without a bra
   mkdirSync(path('plain'))
   expect(await getGitConveyorStatus(path('plain'))).toBe(NOT_A_REPOSITORY_STATUS)
   await expect(getGitConveyorStatus(path('nowhere'))).rejects.toThrow()
+  vi.stubEnv('PATH', path('plain'))
+  expect(await getGitConveyorStatus(path('plain'))).toBe(NOT_A_REPOSITORY_STATUS)
+  vi.unstubAllEnvs()
+
   const dir = repo('young')
   write(dir, { 'a.txt': 'a' })
   const young = { branch: 'main', head: '', dirtyFiles: 1, dirtyTrackedFiles: 0, aheadOfBase: null }

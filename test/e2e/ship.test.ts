@@ -2,13 +2,15 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { converse } from '../../dev/conversation'
 import { eventually } from '../eventually'
 import { practiceGh, publishOnGithub } from '../gh'
 import { createProject, openApp } from './app'
 
-const START_TWICE_TIMEOUT_MS = 120_000
+// Each goes a long way, and one starts the application twice.
+vi.setConfig({ testTimeout: 120_000 })
+
 const SETTINGS =
   '[user]\n\tname = Test\n\temail = test@example.com\n[init]\n\tdefaultBranch = main\n'
 
@@ -47,8 +49,7 @@ function controls(page: Page) {
     message,
     /** Of the question in front. */
     answer: (name: string) => page.getByRole('dialog').getByRole('button', { name }).click(),
-    async commit(text: string, name = 'Commit') {
-      await button(name).click()
+    async writeMessage(text: string) {
       await message.fill(text)
       await message.press('Control+Enter')
     },
@@ -59,7 +60,7 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
   const files = { 'a.txt': 'a\n', 'b.txt': 'b\n', 'c.txt': 'c\n' }
   const { home, folder, git, write } = createPublished(files)
   const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
-  const { button, message, commit } = controls(page)
+  const { button, message, writeMessage } = controls(page)
   const committed = () => git('show', '--name-only', '--format=').split('\n')
 
   await page.getByText('Vell running').waitFor()
@@ -69,8 +70,7 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
   await button('Commit').click()
   await page.getByText('1 new file will not be committed.').waitFor()
   await page.getByRole('checkbox', { name: 'new.txt' }).check()
-  await message.fill('Four files')
-  await message.press('Control+Enter')
+  await writeMessage('Four files')
   await page.getByText(/^Committed [0-9a-f]{8}\.$/).waitFor()
   expect(committed()).toEqual(['a.txt', 'b.txt', 'c.txt', 'new.txt'])
 
@@ -86,8 +86,7 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
   await page.getByText('main · 3 changed').waitFor()
   await button('Commit').click()
   await page.getByRole('checkbox', { name: 'more.txt' }).check()
-  await message.fill('A long message')
-  await message.press('Control+Enter')
+  await writeMessage('A long message')
   await page.getByRole('dialog').getByText('Mind the gap').waitFor()
   expect(await message.inputValue()).toBe('A long message')
   expect(await page.getByRole('checkbox', { name: 'more.txt' }).isChecked()).toBe(true)
@@ -98,74 +97,72 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
   git('add', 'b.txt')
   await button('Working').click()
   await page.getByText('1 file', { exact: true }).waitFor()
-  await commit('Staged')
+  await button('Commit').click()
+  await writeMessage('Staged')
   await page.getByText(/^Committed/).waitFor()
   expect(committed()).toEqual(['b.txt'])
 })
 
-test(
-  'a topic is pushed under its own name, and becomes a pull request',
-  async () => {
-    const { home, folder, remote, git, write } = createPublished({ 'a.txt': 'a\n' })
-    const gh = practiceGh(join(home, 'gh'), { 'acme/project': remote })
-    const opened = practiceOpener(join(home, 'gh'))
-    const other = join(home, 'other')
-    mkdirSync(other)
-    git('switch', '--quiet', '--create', 'topic', '--track', 'origin/main')
-    write('a.txt', 'new\n')
-    const onRemote = () => git('ls-remote', '--heads', remote).replaceAll('\t', ' ').split('\n')
-    const start = git('rev-parse', 'HEAD')
+test('a topic is pushed under its own name, and becomes a pull request', async () => {
+  const { home, folder, remote, git, write } = createPublished({ 'a.txt': 'a\n' })
+  const gh = practiceGh(join(home, 'gh'), { 'acme/project': remote })
+  const opened = practiceOpener(join(home, 'gh'))
+  const other = join(home, 'other')
+  mkdirSync(other)
+  git('switch', '--quiet', '--create', 'topic', '--track', 'origin/main')
+  write('a.txt', 'new\n')
+  const onRemote = () => git('ls-remote', '--heads', remote).replaceAll('\t', ' ').split('\n')
+  const start = git('rev-parse', 'HEAD')
 
-    const options = {
-      home,
-      folder,
-      env: { PATH: gh.path },
-      settings: { openToHomeOnLaunch: false },
-    }
-    const app = await openApp({ ...options, keepHome: true })
-    const { page } = app
-    const { button, answer, commit } = controls(page)
-    await page.getByText('Vell running').waitFor()
-    await page.evaluate((path) => window.vellDesktop.workspace.create('other', path), other)
-    await page.reload()
-    await page.getByText('Vell running').waitFor()
-    await page.keyboard.press('Control+g')
-    await page.getByText('topic · 1 changed').waitFor()
+  const options = {
+    home,
+    folder,
+    env: { PATH: gh.path },
+    settings: { openToHomeOnLaunch: false },
+  }
+  const app = await openApp({ ...options, keepHome: true })
+  const { page } = app
+  const { button, answer, writeMessage } = controls(page)
+  await page.getByText('Vell running').waitFor()
+  await page.evaluate((path) => window.vellDesktop.workspace.create('other', path), other)
+  await page.reload()
+  await page.getByText('Vell running').waitFor()
+  await page.keyboard.press('Control+g')
+  await page.getByText('topic · 1 changed').waitFor()
 
-    // Another project comes up while the question is open: nothing is pushed.
-    await commit('On a topic', 'Commit + Push')
-    await page.getByText('Push topic to origin/topic?').waitFor()
-    await page.keyboard.press('Control+Shift+BracketRight')
-    await page.locator('[aria-current="page"]', { hasText: 'other' }).waitFor()
-    await answer('Push')
-    await page.getByRole('dialog').waitFor({ state: 'detached' })
-    await page.keyboard.press('Control+Shift+BracketLeft')
-    await button('Push').click()
-    await page.getByText('Push topic to origin/topic?').waitFor()
-    expect(onRemote()).toEqual([`${start} refs/heads/main`])
+  // Another project comes up while the question is open: nothing is pushed.
+  await page.keyboard.press('Control+Shift+h')
+  await writeMessage('On a topic')
+  await page.getByText('Push topic to origin/topic?').waitFor()
+  await page.keyboard.press('Control+Shift+BracketRight')
+  await page.locator('[aria-current="page"]', { hasText: 'other' }).waitFor()
+  await answer('Push')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+Shift+BracketLeft')
+  await button('Push').click()
+  await page.getByText('Push topic to origin/topic?').waitFor()
+  expect(onRemote()).toEqual([`${start} refs/heads/main`])
 
-    await answer('Push')
-    await page.getByText('Branch pushed.').waitFor()
-    const head = git('rev-parse', 'topic')
-    expect(onRemote()).toEqual([`${start} refs/heads/main`, `${head} refs/heads/topic`])
+  await answer('Push')
+  await page.getByText('Branch pushed.').waitFor()
+  const head = git('rev-parse', 'topic')
+  expect(onRemote()).toEqual([`${start} refs/heads/main`, `${head} refs/heads/topic`])
 
-    await button('PR').click()
-    await page.getByLabel('Title').fill('My topic')
-    await button('Create PR').click()
-    await page.getByText('Pull request created.').waitFor()
-    await button(/^Open PR #1/).waitFor()
-    const [pull] = gh.pulls()
-    expect(pull).toMatchObject({ title: 'My topic', base: 'main', branch: 'topic' })
-    await eventually(() => expect(opened()).toEqual([pull?.url]))
-    await app.close()
+  await button('PR').click()
+  await page.getByLabel('Title').fill('My topic')
+  await button('Create PR').click()
+  await page.getByText('Pull request created.').waitFor()
+  await button(/^Open PR #1/).waitFor()
+  const [pull] = gh.pulls()
+  expect(pull).toMatchObject({ title: 'My topic', base: 'main', branch: 'topic' })
+  await eventually(() => expect(opened()).toEqual([pull?.url]))
+  await app.close()
 
-    const { page: later } = await openApp(options)
-    await later.getByText('Vell running').waitFor()
-    await later.keyboard.press('Control+g')
-    await later.getByRole('button', { name: 'Open PR #1' }).waitFor()
-  },
-  START_TWICE_TIMEOUT_MS,
-)
+  const { page: later } = await openApp(options)
+  await later.getByText('Vell running').waitFor()
+  await later.keyboard.press('Control+g')
+  await later.getByRole('button', { name: 'Open PR #1' }).waitFor()
+})
 
 test('what is rejected goes back to its staged text, unless it has changed since', async () => {
   const { home, folder, git, write, read } = createPublished({ 'a.txt': 'committed\n' })

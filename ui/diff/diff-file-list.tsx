@@ -30,7 +30,7 @@ export function DiffFileList({
   const textSize = useAppStore((state) => settingOf(state, 'fontSize'))
   const headerHeight = Math.round(textSize * HEADER_HEIGHT)
   const lineHeight = Math.round(fontSize * LINE_HEIGHT)
-  const { scroller, placed, height, setFocused } = useFileList(files, expanded, {
+  const { scroller, placed, height, width, setFocused } = useFileList(files, expanded, {
     headerHeight,
     lineHeight,
   })
@@ -45,6 +45,7 @@ export function DiffFileList({
     '--diff-header-height': `${headerHeight}px`,
     '--diff-line-height': `${lineHeight}px`,
     '--diff-font-size': `${fontSize}px`,
+    '--diff-width': `${width}px`,
   } as CSSProperties
   return (
     <div ref={scroller} className="diff-scroller" style={sizes}>

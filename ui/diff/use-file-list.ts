@@ -41,7 +41,7 @@ export function useFileList(
   { headerHeight, lineHeight }: Measures,
 ) {
   const scroller = useRef<HTMLDivElement>(null)
-  const [view, setView] = useState({ top: 0, height: 0 })
+  const [view, setView] = useState({ top: 0, height: 0, width: 0 })
   const [focused, setFocused] = useState<string | null>(null)
 
   /** The end of each file, which is the start of the next. */
@@ -58,7 +58,12 @@ export function useFileList(
 
   useLayoutEffect(() => {
     const element = scroller.current!
-    const look = () => setView({ top: element.scrollTop, height: element.clientHeight })
+    const look = () =>
+      setView({
+        top: element.scrollTop,
+        height: element.clientHeight,
+        width: element.clientWidth,
+      })
     const resizes = new ResizeObserver(look)
     resizes.observe(element)
     element.addEventListener('scroll', look, { passive: true })
@@ -99,7 +104,7 @@ export function useFileList(
         lastLine: Math.max(firstLine, lastLine),
       }
     })
-  return { scroller, placed, height: ends.at(-1) ?? 0, setFocused }
+  return { scroller, placed, height: ends.at(-1) ?? 0, width: view.width, setFocused }
 }
 
 function useKeptPlace(
@@ -122,9 +127,6 @@ function useKeptPlace(
     const offset = top - (index > 0 ? before.ends[index - 1]! : 0)
     const start = next > 0 ? ends[next - 1]! : 0
     // Of a file that was closed, the header is what is left to see.
-    const isClosed = ends[next]! - start <= headerHeight
-    element.scrollTop =
-      start +
-      (isClosed ? Math.min(offset, 0) : Math.min(offset, ends[next]! - start - headerHeight))
+    element.scrollTop = start + Math.min(offset, ends[next]! - start - headerHeight)
   }, [scroller, files, ends, headerHeight])
 }

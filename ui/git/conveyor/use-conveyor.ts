@@ -172,7 +172,8 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
 
   function closeDialog(): void {
     setDialog(null)
-    keepDrafts(workspaceId, { message: undefined, pullRequest: undefined })
+    const isCommit = dialog?.kind === 'commit'
+    keepDrafts(workspaceId, isCommit ? { message: undefined } : { pullRequest: undefined })
   }
 
   return {

@@ -14,6 +14,8 @@ import { registerSettingsHandlers } from '../settings/settings-handlers'
 import { registerVerdaneHandlers } from '../settings/verdane/verdane-handlers'
 import { registerTeamRoleHandlers } from '../teams/line-up/role-handlers'
 import { registerTeamSquadHandlers } from '../teams/line-up/squad-handlers'
+import { startTeamChainRequests } from '../teams/run/chain-requests'
+import { registerTeamActiveHandlers } from '../teams/run/team-active-handlers'
 import { registerTeamHandlers } from '../teams/team-handlers'
 import { registerTerminalHandlers } from '../terminal/terminal-handlers'
 import { registerThemeHandlers } from '../themes/theme-handlers'
@@ -62,7 +64,10 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
     }),
   registerThemeHandlers,
   registerTeamRoleHandlers,
-  () => registerTeamSquadHandlers(),
+  ({ teamRuntime }) =>
+    registerTeamSquadHandlers({ onSaved: (squad) => teamRuntime.updateSquad(squad) }),
+  registerTeamActiveHandlers,
+  ({ teamRuntime }) => startTeamChainRequests(teamRuntime.applyChainRequest),
   registerVerdaneHandlers,
   ({ workspaceManager, notesManager, terminals }) =>
     registerWorkspaceHandlers({

@@ -12,6 +12,7 @@ import { ArchivedSessionsManager } from '../sessions/archived-sessions'
 import { NotesManager } from '../sessions/notes/notes'
 import { SessionTagManager } from '../sessions/tags/session-tags'
 import { TeamPackageService } from '../teams/package/team-package'
+import { TeamRuntime } from '../teams/run/team-runtime'
 import { WorkspaceTerminals } from '../terminal/workspace-terminals'
 import { GlobalDictationShortcut } from '../voice/global-shortcut'
 import { SessionTabs } from '../workspaces/session-tabs'
@@ -35,6 +36,7 @@ export interface Services {
   globalDictationShortcut: GlobalDictationShortcut
   terminals: WorkspaceTerminals
   teamPackage: TeamPackageService
+  teamRuntime: TeamRuntime
 }
 
 export function createServices(): Services {
@@ -63,6 +65,13 @@ export function createServices(): Services {
     await killRemainingTrees(AGENT_EXIT_MS)
   })
 
+  const teamPackage = new TeamPackageService({
+    resourcesDirs: agentResourcesDirs,
+    publish: (status) => broadcast('event:team-package', status),
+  })
+  const teamRuntime = new TeamRuntime({ workspaceManager, broadcast, teamPackage })
+  endsWithApp('teams', () => teamRuntime.stopAll())
+
   return {
     workspaceManager,
     sessionTabs: new SessionTabs(workspaceManager, {
@@ -80,9 +89,7 @@ export function createServices(): Services {
     notesManager: new NotesManager(),
     globalDictationShortcut,
     terminals: new WorkspaceTerminals(),
-    teamPackage: new TeamPackageService({
-      resourcesDirs: agentResourcesDirs,
-      publish: (status) => broadcast('event:team-package', status),
-    }),
+    teamPackage,
+    teamRuntime,
   }
 }

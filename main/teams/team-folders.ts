@@ -15,3 +15,7 @@ export const resolveHooksDir = ({ hooksDir }: TeamSettings, teamsRoot: string): 
   folderBelow(teamsRoot, hooksDir, '_hooks')
 
 export const resolveStylesDir = (teamsRoot: string): string => join(teamsRoot, '_styles')
+
+/** A session's team folder is named by its id, which comes from the agent: plain names only. */
+export const sessionTeamDir = (teamsRoot: string, sessionId: string): string | null =>
+  /^[\w-][\w.-]*$/.test(sessionId) && !sessionId.startsWith('_') ? join(teamsRoot, sessionId) : null

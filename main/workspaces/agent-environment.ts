@@ -8,8 +8,8 @@ import { workspaceTrustStore } from '../settings/workspace-trust'
 
 export const PERMISSION_MODE_ENV = 'VELL_DESKTOP_PERMISSION_MODE'
 export const ASK_USER_DIR_NAME = 'ask-user'
-const TEAM_ROSTER_DIR_NAME = 'team-active'
-const TEAM_CHAIN_REQUEST_DIR_NAME = 'team-chain-requests'
+export const TEAM_ROSTER_DIR_NAME = 'team-active'
+export const TEAM_CHAIN_REQUEST_DIR_NAME = 'team-chain-requests'
 
 type Variables = Record<string, string>
 

@@ -17,12 +17,13 @@ export function runtimesOverBudget(
   entries: SessionRuntimeEntry[],
   activeRuntimeId: string | null,
   incoming?: SessionRuntimeEntry,
+  isSpared: (entry: SessionRuntimeEntry) => boolean = () => false,
 ): SessionRuntimeEntry[] {
   const others = entries.filter((entry) => entry !== incoming)
   const excess = others.filter(isLive).length - MAX_LIVE_SESSION_RUNTIMES + 1
   if (excess <= 0) return []
   return others
-    .filter((entry) => isEvictable(entry, activeRuntimeId))
+    .filter((entry) => isEvictable(entry, activeRuntimeId) && !isSpared(entry))
     .sort((a, b) => a.lastActiveAt - b.lastActiveAt)
     .slice(0, excess)
 }

@@ -38,6 +38,8 @@ const workspaceNotFound = (workspaceId: string) =>
 export class SessionRuntimes {
   readonly table = new RuntimeTable()
   private readonly stopListeners = new Set<(runtimeId: string) => void>()
+  /** Who is needed by somebody else, such as a team that it leads. */
+  isKept: (runtimeId: string) => boolean = () => false
   private readonly exits = new Map<string, Promise<void>>()
 
   constructor(private readonly deps: SessionRuntimeDeps) {}
@@ -287,6 +289,7 @@ export class SessionRuntimes {
       entry.info.sessionPath !== null &&
       entry.info.activity === null &&
       !entry.manager.owesAnswer &&
+      !this.isKept(entry.info.runtimeId) &&
       entry.startsInFlight === 0 &&
       entry.manager.getStatus().status !== 'starting'
 
@@ -300,7 +303,7 @@ export class SessionRuntimes {
     return closed
   }
 
-  prompt(runtimeId: string, message: string): Promise<void> {
+  prompt(runtimeId: string, message: string): Promise<string | null> {
     return sendTaskPrompt(this.table, this.require(runtimeId), message)
   }
 
@@ -337,7 +340,13 @@ export class SessionRuntimes {
 
   private enforceLiveBudget(incoming?: SessionRuntimeEntry): void {
     const { table } = this
-    for (const { info } of runtimesOverBudget(table.all(), table.activeRuntimeId, incoming)) {
+    const spared = (entry: SessionRuntimeEntry) => this.isKept(entry.info.runtimeId)
+    for (const { info } of runtimesOverBudget(
+      table.all(),
+      table.activeRuntimeId,
+      incoming,
+      spared,
+    )) {
       appLog.info(
         'workspaces',
         `Stopped idle session runtime ${info.runtimeId} to stay within ${MAX_LIVE_SESSION_RUNTIMES} live Vell processes`,

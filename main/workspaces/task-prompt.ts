@@ -24,12 +24,15 @@ function settleRunlessPrompt(
   table.push(entry)
 }
 
-/** Sends a task's first prompt and settles it when it starts no run; a run settles itself. */
+/**
+ * Sends a task's first prompt and settles it when it starts no run; a run settles itself. Answers
+ * why the agent refused it at once, if it did.
+ */
 export async function sendTaskPrompt(
   table: RuntimeTable,
   entry: SessionRuntimeEntry,
   message: string,
-): Promise<void> {
+): Promise<string | null> {
   const { manager } = entry
   entry.lastActiveAt = Date.now()
   const runsAtSend = entry.agentRunStarts
@@ -37,18 +40,22 @@ export async function sendTaskPrompt(
   if (reportsOutcome) entry.runlessPromptRuns = runsAtSend
 
   const reply = await manager.sendCommand({ type: 'prompt', message })
-  if (!table.has(entry)) return
-  if (reportsOutcome && entry.runlessPromptRuns === null) return
+  if (!table.has(entry)) return null
+  if (reportsOutcome && entry.runlessPromptRuns === null) return null
 
   const refusal = promptRefusal(reply)
-  if (refusal) return settleRunlessPrompt(table, entry, refusal)
-  if (entry.agentRunStarts !== runsAtSend) return
-  if (promptRanWithoutAgent(reply)) return settleRunlessPrompt(table, entry, null)
-  if (reportsOutcome) return
-
-  const state = await manager.sendCommand({ type: 'get_state' })
-  if (!table.has(entry) || entry.agentRunStarts !== runsAtSend) return
-  if (reportsNoAgentRun(state)) settleRunlessPrompt(table, entry, null)
+  if (refusal) {
+    settleRunlessPrompt(table, entry, refusal)
+    return refusal.reason
+  }
+  if (entry.agentRunStarts !== runsAtSend) return null
+  if (promptRanWithoutAgent(reply)) settleRunlessPrompt(table, entry, null)
+  else if (!reportsOutcome) {
+    const state = await manager.sendCommand({ type: 'get_state' })
+    if (!table.has(entry) || entry.agentRunStarts !== runsAtSend) return null
+    if (reportsNoAgentRun(state)) settleRunlessPrompt(table, entry, null)
+  }
+  return null
 }
 
 const BLOCKING_DIALOGS = new Set(['select', 'confirm', 'input', 'editor'])

@@ -309,7 +309,12 @@ export class WorkspaceManager {
     return this.runtimes.pruneEmpty()
   }
 
-  promptSessionRuntime(runtimeId: string, message: string): Promise<void> {
+  /** Spares runtimes from the limit on live agents and from the tidying of empty tabs. */
+  keepRuntimes(isKept: (runtimeId: string) => boolean): void {
+    this.runtimes.isKept = isKept
+  }
+
+  promptSessionRuntime(runtimeId: string, message: string): Promise<string | null> {
     return this.runtimes.prompt(runtimeId, message)
   }
 

@@ -1,0 +1,114 @@
+import { TEAM_SQUAD_LEAD_NAME } from '../../../shared/teams/spawn-plan'
+import { isPlainTeamReport, readLeaderInbox } from '../folder/mailbox'
+
+const TEAM_AUTO_SUMMARY_QUIET_MS = 2500
+const TEAM_AUTO_SUMMARY_COOLDOWN_MS = 5000
+
+interface SummaryState {
+  hadWork: boolean
+  busyWorkers: number
+  leaderBusy: boolean
+  lastWorkerActivityAt: number
+  lastSummaryAt: number | null
+}
+
+/** How long to wait before the leader is asked; null while there is nothing to ask about. */
+export function teamAutoSummaryDelay(state: SummaryState, now: number): number | null {
+  if (!state.hadWork || state.busyWorkers > 0 || state.leaderBusy) return null
+  const quiet = TEAM_AUTO_SUMMARY_QUIET_MS - (now - state.lastWorkerActivityAt)
+  if (quiet > 0) return quiet
+  const { lastSummaryAt } = state
+  return lastSummaryAt === null
+    ? 0
+    : Math.max(0, TEAM_AUTO_SUMMARY_COOLDOWN_MS - (now - lastSummaryAt))
+}
+
+interface SummaryDeps {
+  teamDir: string
+  isWanted(): boolean
+  isLeaderBusy(): boolean
+  /** Tasks that wait for each other give one summary, at the end. */
+  isChainOpen(): boolean
+  ask(): Promise<void>
+}
+
+/** Asks the leader for a summary once the teammates have worked and fallen quiet. */
+export class AutoSummary {
+  private readonly busy = new Set<string>()
+  private hadWork = false
+  private lastWorkerActivityAt = 0
+  private lastSummaryAt: number | null = null
+  private lastSeenAt = new Date().toISOString()
+  private timer: NodeJS.Timeout | undefined
+
+  constructor(private readonly deps: SummaryDeps) {}
+
+  memberWorks(name: string): void {
+    this.busy.add(name)
+    this.hadWork = true
+    this.touch()
+  }
+
+  memberRests(name: string): void {
+    this.busy.delete(name)
+    this.touch()
+  }
+
+  /** Reports count as work too, also those of a teammate whose turn nobody saw. */
+  async readReports(): Promise<void> {
+    for (const { from, text, timestamp } of await readLeaderInbox(this.deps.teamDir)) {
+      if (timestamp <= this.lastSeenAt) continue
+      this.lastSeenAt = timestamp
+      if (from === TEAM_SQUAD_LEAD_NAME || !isPlainTeamReport(text)) continue
+      this.hadWork = true
+      this.lastWorkerActivityAt = Date.now()
+    }
+    this.schedule()
+  }
+
+  schedule(): void {
+    this.cancel()
+    const delay = this.delay()
+    if (delay === null) return
+    this.timer = setTimeout(() => this.request(), delay).unref()
+  }
+
+  cancel(): void {
+    clearTimeout(this.timer)
+    this.timer = undefined
+  }
+
+  private touch(): void {
+    this.lastWorkerActivityAt = Date.now()
+    this.schedule()
+  }
+
+  private delay(): number | null {
+    const { isWanted, isLeaderBusy, isChainOpen } = this.deps
+    if (!isWanted() || isChainOpen()) return null
+    const { hadWork, lastWorkerActivityAt, lastSummaryAt } = this
+    return teamAutoSummaryDelay(
+      {
+        hadWork,
+        busyWorkers: this.busy.size,
+        leaderBusy: isLeaderBusy(),
+        lastWorkerActivityAt,
+        lastSummaryAt,
+      },
+      Date.now(),
+    )
+  }
+
+  private request(): void {
+    // Much may have happened since the timer was set.
+    if (this.delay() !== 0) {
+      this.schedule()
+      return
+    }
+    this.hadWork = false
+    this.lastSummaryAt = Date.now()
+    this.deps.ask().catch(() => {
+      this.hadWork = true
+    })
+  }
+}

@@ -1,0 +1,88 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { gitSandbox } from '../../../test/git'
+import { teamAutoSummaryDelay } from './auto-summary'
+import { normalizeTeamChainRequest } from './chain-request'
+import { ChainRequests } from './chain-requests'
+import { ensureTeamWorktree } from './team-worktree'
+
+const quiet = { hadWork: true, busyWorkers: 0, leaderBusy: false, lastWorkerActivityAt: 0 }
+test.each([
+  [{ lastSummaryAt: null }, 1000, 1500],
+  [{ lastSummaryAt: 1000 }, 3000, 3000],
+  [{ lastSummaryAt: null }, 2500, 0],
+  [{ lastSummaryAt: null, hadWork: false }, 9000, null],
+  [{ lastSummaryAt: null, busyWorkers: 1 }, 9000, null],
+  [{ lastSummaryAt: null, leaderBusy: true }, 9000, null],
+])('with %o at %i the leader is asked in %s', (change, now, delay) => {
+  expect(teamAutoSummaryDelay({ ...quiet, ...change }, now)).toBe(delay)
+})
+
+const task = { subject: 's', description: 'd', assignee: 'a' }
+const request = { version: 1, id: ' r-1 ', sessionId: 's', teamId: 't', tasks: [task] }
+
+test.each([
+  [{ version: 2 }],
+  [{ id: '../x' }],
+  [{ id: '..' }],
+  [{ teamId: undefined }],
+  [{ tasks: [] }],
+  [{ tasks: Array(33).fill(task) }],
+  [{ tasks: [{ ...task, description: ' ' }] }],
+])('a request with %o is none', (change) => {
+  expect(normalizeTeamChainRequest({ ...request, ...change })).toBeNull()
+})
+
+test('a request gives its tasks once, also when its answer can’t be written at first', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'requests-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const asked: string[] = []
+  const requests = new ChainRequests(folder, async ({ id }) => {
+    asked.push(id)
+    return { version: 1, id, ok: false, error: 'No.' }
+  })
+  const put = (name: string, content: unknown) =>
+    writeFileSync(join(folder, `${name}.request.json`), JSON.stringify(content))
+  put('a', request)
+  put('b', { ...request, id: 'r-2' })
+  writeFileSync(join(folder, 'half.request.json'), '{"version":1,')
+  // A folder stands where the first answer belongs.
+  mkdirSync(join(folder, 'r-1.response.json/x'), { recursive: true })
+  await requests.pass()
+  await requests.pass()
+  expect(readdirSync(folder).sort()).toEqual([
+    'a.request.json',
+    'r-1.response.json',
+    'r-2.response.json',
+  ])
+  rmSync(join(folder, 'r-1.response.json'), { recursive: true })
+  await requests.pass()
+  expect(asked).toEqual(['r-1', 'r-2'])
+  expect(readdirSync(folder).sort()).toEqual(['r-1.response.json', 'r-2.response.json'])
+  expect(JSON.parse(readFileSync(join(folder, 'r-1.response.json'), 'utf8'))).toMatchObject({
+    ok: false,
+  })
+})
+
+const { git, path, repo } = gitSandbox()
+
+test('a teammate’s checkout is its own, kept, and of this repository', async () => {
+  const own = repo('own', { a: '1' })
+  const other = repo('other', { b: '1' })
+  const team = path('team')
+  const open = (base: string) => ensureTeamWorktree(base, team, 'abcdefghijklmnop', 'my scout')
+  const { cwd, fallback } = await open(own)
+  expect(fallback).toBe(false)
+  expect(git(cwd, 'branch', '--show-current')).toBe('vell-teams/abcdefghijkl/my-scout')
+  writeFileSync(join(cwd, 'a'), '2')
+  expect(await open(own)).toEqual({ cwd, fallback: false })
+  expect(await open(other)).toMatchObject({ cwd: other, fallback: true })
+  rmSync(cwd, { recursive: true })
+  expect(await open(own)).toEqual({ cwd, fallback: false })
+
+  const plain = path('plain')
+  mkdirSync(plain)
+  expect(await open(plain)).toMatchObject({ cwd: plain, fallback: true })
+})

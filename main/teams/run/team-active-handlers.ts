@@ -1,0 +1,87 @@
+import { realpath } from 'node:fs/promises'
+import type { TeamSessionTasks, TeamStartResult } from '../../../shared/types/teams'
+import type { TranscriptFetchResult } from '../../../shared/types/workflows'
+import { isRecord, messageOf } from '../../../shared/values'
+import { check, isString } from '../../base/arguments'
+import { isPathWithin } from '../../base/confinement'
+import { handle } from '../../base/handle'
+import { fetchLiveSessionTranscript } from '../../sessions/live-transcript'
+import type { WorkspaceManager } from '../../workspaces/workspace-manager'
+import { readTeamConfigFile, workerSessionFile } from '../folder/team-config'
+import { readLatestTeamTaskChain } from '../folder/team-tasks'
+import { resolveTeamsRoot, sessionTeamDir } from '../team-folders'
+import { teamSettingsStore } from '../team-settings'
+import { TeamStartError } from './start-error'
+import type { TeamRuntime } from './team-runtime'
+
+const UNAVAILABLE: TranscriptFetchResult = { kind: 'error', code: 'unavailable' }
+
+async function startTeam(runtime: TeamRuntime, request: unknown): Promise<TeamStartResult> {
+  const { runtimeId, squadId } = isRecord(request) ? request : {}
+  check(isString(runtimeId) && isString(squadId), 'team start requires runtimeId and squadId')
+  try {
+    return { ok: true, report: await runtime.start(runtimeId, squadId) }
+  } catch (error) {
+    const { code, detail } =
+      error instanceof TeamStartError
+        ? error
+        : { code: 'unknown' as const, detail: messageOf(error) }
+    return { ok: false, code, ...(detail !== undefined && { detail }), report: runtime.getReport() }
+  }
+}
+
+/** Links resolved: the file must lie in the team's own folder. */
+async function isOwnFile(file: string, teamDir: string): Promise<boolean> {
+  const [path, folder] = await Promise.all([realpath(file), realpath(teamDir)]).catch(() => [])
+  return path !== undefined && folder !== undefined && isPathWithin(path, folder)
+}
+
+export function registerTeamActiveHandlers({
+  teamRuntime,
+  workspaceManager,
+}: {
+  teamRuntime: TeamRuntime
+  workspaceManager: WorkspaceManager
+}): void {
+  /** The folder of the session's last team, whether or not one runs. */
+  const storedTeam = (runtimeId: string) => {
+    const sessionId = workspaceManager.getSessionRuntime(runtimeId)?.sessionId
+    const teamDir =
+      sessionId && sessionTeamDir(resolveTeamsRoot(teamSettingsStore.get()), sessionId)
+    return teamDir ? { sessionId, teamDir } : null
+  }
+
+  async function sessionTasks(runtimeId: string): Promise<TeamSessionTasks> {
+    const team = teamRuntime.teamOf(runtimeId)?.report()
+    if (team) return { runtimeId, running: true, squadName: team.squadName, chain: team.chain }
+    const stored = storedTeam(runtimeId)
+    const chain = stored && (await readLatestTeamTaskChain(stored.teamDir, stored.sessionId))
+    return { runtimeId, running: false, squadName: null, chain }
+  }
+
+  async function memberTranscript(runtimeId: string, name: string) {
+    const team = teamRuntime.teamOf(runtimeId)?.report()
+    const live = team?.members.find((member) => member.name === name)?.sessionFile
+    const teamDir = live ? team?.teamDir : storedTeam(runtimeId)?.teamDir
+    if (!teamDir) return UNAVAILABLE
+    const file = live ?? workerSessionFile(await readTeamConfigFile(teamDir), name)
+    if (!file || !(await isOwnFile(file, teamDir))) return UNAVAILABLE
+    return fetchLiveSessionTranscript(file)
+  }
+
+  handle('team-active:get', teamRuntime.getReport)
+  handle('team-active:start', (request) => startTeam(teamRuntime, request))
+  handle('team-active:stop', (runtimeId) => {
+    check(isString(runtimeId), 'runtimeId must be a string')
+    return teamRuntime.stop(runtimeId)
+  })
+  handle('team-active:session-tasks', (runtimeId) => {
+    check(isString(runtimeId), 'team session tasks require runtimeId')
+    return sessionTasks(runtimeId)
+  })
+  handle('team-active:member-transcript', (runtimeId, memberName) => {
+    const areTexts = isString(runtimeId) && isString(memberName)
+    check(areTexts, 'team transcript requires runtimeId and memberName')
+    return memberTranscript(runtimeId, memberName)
+  })
+}

@@ -1,0 +1,367 @@
+import { t } from '../../../shared/i18n'
+import { planChainStages } from '../../../shared/teams/plan-chain'
+import { TEAM_SQUAD_LEAD_NAME, type TeamSquadPlan } from '../../../shared/teams/spawn-plan'
+import type { AgentEngineKind, AgentEvent } from '../../../shared/types/agent'
+import type { TeamChain, TeamMember, TeamSnapshot, TeamSquad } from '../../../shared/types/teams'
+import { messageOf } from '../../../shared/values'
+import { VellRpcManager } from '../../agent/process-manager'
+import { appLog } from '../../base/app-log'
+import {
+  updateTeamConfigFile,
+  withGuiMembersOffline,
+  withInvocationMembers,
+} from '../folder/team-config'
+import { createPlannedTeamTaskChain, readTeamTaskChainProgress } from '../folder/team-tasks'
+import { type LeaderState, readMemberSessionFile } from './agent-state'
+import { AutoSummary } from './auto-summary'
+import type { TeamChainRequest, TeamChainResponse } from './chain-request'
+import { deleteTeamRosterFile, writeTeamRoster } from './roster'
+import { TeamStartError } from './start-error'
+import { ensureTeamWorktree } from './team-worktree'
+
+const INBOX_POLL_MS = 2000
+const CHAIN_POLL_MS = 1000
+const MEMBER_STREAM_EVENTS = new Set([
+  'message_start',
+  'message_update',
+  'message_end',
+  'agent_start',
+  'agent_end',
+])
+
+export interface TeamRunInput {
+  runtimeId: string
+  squad: TeamSquad
+  plan: TeamSquadPlan
+  teamDir: string
+  workspacePath: string
+  engine: AgentEngineKind
+  leader: LeaderState
+  /** What all teammates get beside what the plan gives each. */
+  env: Record<string, string>
+}
+
+export interface TeamRunDeps {
+  changed(): void
+  memberEvent(memberName: string, event: AgentEvent): void
+  isLeaderBusy(): boolean
+  promptLeader(message: string): Promise<void>
+}
+
+type PlannedMember = TeamSquadPlan['members'][number]
+
+const warn = (message: string) => (error: unknown) => appLog.warn('teams', message, error)
+
+/** One team beside one session: its processes, its shared files and what the page sees of it. */
+export class TeamRun {
+  private readonly managers = new Map<string, VellRpcManager>()
+  private readonly summary: AutoSummary
+  private readonly timers: NodeJS.Timeout[]
+  private readonly snapshot: TeamSnapshot
+  private squad: TeamSquad
+  private stopping: Promise<void> | null = null
+  private leaderSessionId: string
+  /** The shared files change one after the other. */
+  private lastWrite: Promise<unknown> = Promise.resolve()
+
+  constructor(
+    private readonly input: TeamRunInput,
+    private readonly deps: TeamRunDeps,
+  ) {
+    const { runtimeId, squad, plan, teamDir, workspacePath } = input
+    const { teamId, style = '' } = plan.config
+    this.squad = squad
+    this.leaderSessionId = teamId
+    this.snapshot = {
+      runtimeId,
+      squadId: squad.id,
+      squadName: squad.name,
+      ...{ teamId, teamDir, style, workspacePath },
+      state: 'starting',
+      startedAt: new Date().toISOString(),
+      members: plan.members.map(({ agentName, role }) => ({
+        name: agentName,
+        roleId: role.id,
+        roleName: role.name,
+        status: 'starting',
+        pid: null,
+        sessionFile: null,
+      })),
+      chain: null,
+      error: null,
+    }
+    this.summary = new AutoSummary({
+      teamDir,
+      isWanted: () => !this.stopping && this.squad.autoSummarize,
+      isLeaderBusy: deps.isLeaderBusy,
+      isChainOpen: () =>
+        this.snapshot.chain?.tasks.some(({ status }) => status !== 'completed') ?? false,
+      ask: () => this.askForSummary(),
+    })
+    const every = (ms: number, work: () => Promise<void>) =>
+      setInterval(() => void work().catch(() => {}), ms).unref()
+    this.timers = [
+      every(INBOX_POLL_MS, () => this.summary.readReports()),
+      every(CHAIN_POLL_MS, () => this.refreshChain()),
+    ]
+  }
+
+  get squadId(): string {
+    return this.squad.id
+  }
+
+  get isStopping(): boolean {
+    return this.stopping !== null
+  }
+
+  /** A copy that later changes leave alone. */
+  report = (): TeamSnapshot => structuredClone(this.snapshot)
+
+  /** False when a stop came first. A failure leaves nobody running. */
+  async start(): Promise<boolean> {
+    try {
+      for (const member of this.input.plan.members) await this.openWorktree(member)
+      for (const member of this.input.plan.members) {
+        if (this.stopping) break
+        await this.startMember(member)
+      }
+      if (!this.stopping) await this.announce()
+    } catch (error) {
+      if (!this.stopping) {
+        await this.stop()
+        throw error
+      }
+    }
+    // Whoever stopped it is waited for, so that nobody runs when the start answers.
+    if (this.stopping) {
+      await this.stopping
+      return false
+    }
+    this.snapshot.state = 'active'
+    this.deps.changed()
+    const { runtimeId, teamId, squadName, members } = this.snapshot
+    const names = members.map(({ name }) => name)
+    appLog.info('teams', `Started team ${squadName}`, { runtimeId, teamId, members: names })
+    return true
+  }
+
+  private async openWorktree({ agentName, role, plan }: PlannedMember): Promise<void> {
+    if (role.workspaceMode !== 'worktree' || this.stopping) return
+    const { workspacePath, teamDir, teamId } = this.snapshot
+    const { cwd, fallback, detail } = await ensureTeamWorktree(
+      workspacePath,
+      teamDir,
+      teamId,
+      agentName,
+    )
+    plan.member.cwd = cwd
+    if (fallback) {
+      const message = 'Worktree creation failed; the teammate shares the workspace'
+      appLog.warn('teams', message, { member: agentName, detail })
+    }
+  }
+
+  private async startMember({ agentName, role, plan }: PlannedMember): Promise<void> {
+    const { engine, leader, env } = this.input
+    const inheritsModel = !role.model && leader.modelId
+    if (inheritsModel) {
+      const model = [leader.provider, leader.modelId].filter(Boolean).join('/')
+      plan.member.meta = { ...plan.member.meta, model }
+    }
+    const manager = new VellRpcManager()
+    this.managers.set(agentName, manager)
+    this.follow(agentName, manager)
+    const { status, error } = await manager.start({
+      engine,
+      cwd: plan.member.cwd,
+      env: { ...env, ...plan.env },
+      args: plan.args,
+      ...(inheritsModel && {
+        model: leader.modelId!,
+        ...(leader.provider && { provider: leader.provider }),
+      }),
+      ...(!role.thinking && leader.thinking && { defaultThinkingLevel: leader.thinking }),
+    })
+    if (this.stopping) return
+    if (status !== 'running') {
+      throw new TeamStartError('spawnFailed', `${agentName}: ${error || 'the agent did not start'}`)
+    }
+    const sessionFile = await readMemberSessionFile(manager)
+    const member = this.member(agentName)
+    // It may have ended while it was asked.
+    if (!member || manager.getStatus().status !== 'running') return
+    plan.member.sessionFile = sessionFile
+    Object.assign(member, { status: 'running', pid: manager.getStatus().pid, sessionFile })
+    this.deps.changed()
+  }
+
+  private follow(agentName: string, manager: VellRpcManager): void {
+    const whileRunning = (react: () => void) => () => {
+      if (!this.stopping) react()
+    }
+    manager.on('event', (event: AgentEvent) => {
+      if (MEMBER_STREAM_EVENTS.has(event.type)) this.deps.memberEvent(agentName, event)
+    })
+    manager.on(
+      'agent_start',
+      whileRunning(() => this.summary.memberWorks(agentName)),
+    )
+    manager.on(
+      'agent_end',
+      whileRunning(() => this.summary.memberRests(agentName)),
+    )
+    manager.on('exit', ({ code }) => {
+      if (!this.stopping) this.memberExited(agentName, code)
+    })
+  }
+
+  private memberExited(agentName: string, code: number | null): void {
+    const member = this.member(agentName)
+    if (!member) return
+    Object.assign(member, { status: code ? 'error' : 'stopped', pid: null })
+    this.managers.delete(agentName)
+    this.summary.memberRests(agentName)
+    this.deps.changed()
+    if (this.snapshot.state === 'starting') return
+    void this.write(async () => {
+      await this.markOffline([agentName]).catch(warn('Failed to mark an exited teammate offline'))
+      await this.writeRoster().catch(warn('Failed to update the team roster'))
+    })
+  }
+
+  private member = (name: string): TeamMember | undefined =>
+    this.snapshot.members.find((member) => member.name === name)
+
+  private write(work: () => Promise<void>): Promise<void> {
+    const done = this.lastWrite.then(work)
+    this.lastWrite = done.catch(() => {})
+    return done
+  }
+
+  private async announce(): Promise<void> {
+    const { config } = this.input.plan
+    const { teamId, teamDir, style } = this.snapshot
+    const now = new Date().toISOString()
+    const running = (name: string) => this.member(name)?.status === 'running'
+    await this.write(async () => {
+      await updateTeamConfigFile(teamDir, (current) =>
+        withInvocationMembers(current, {
+          teamId,
+          taskListId: teamId,
+          leadName: TEAM_SQUAD_LEAD_NAME,
+          style,
+          squadId: this.squad.id,
+          members: config.members,
+          now,
+        }),
+      )
+      // Who has ended during the start is not there to take a task.
+      const gone = config.members.map(({ name }) => name).filter((name) => !running(name))
+      if (gone.length > 0) await this.markOffline(gone)
+      if (!this.stopping) await this.writeRoster()
+    })
+  }
+
+  private markOffline = (names: string[]): Promise<unknown> =>
+    updateTeamConfigFile(this.snapshot.teamDir, (current) =>
+      withGuiMembersOffline(current, new Date().toISOString(), names),
+    )
+
+  private writeRoster = () => writeTeamRoster(this.leaderSessionId, this.snapshot)
+
+  /** A leader that was restarted before its first message speaks from another session. */
+  leaderHasSession(sessionId: string): void {
+    const previous = this.leaderSessionId
+    if (sessionId === previous || this.stopping) return
+    this.leaderSessionId = sessionId
+    if (this.snapshot.state === 'starting') return
+    void this.write(async () => {
+      await this.writeRoster()
+      await deleteTeamRosterFile(previous)
+    }).catch(warn('Failed to update the team roster'))
+  }
+
+  update(squad: TeamSquad): void {
+    this.squad = squad
+    this.snapshot.squadName = squad.name
+    this.summary.schedule()
+    this.deps.changed()
+  }
+
+  /** Ends all processes, those still starting too. Everybody waits for the same end. */
+  stop(): Promise<void> {
+    this.stopping ??= this.end()
+    return this.stopping
+  }
+
+  private async end(): Promise<void> {
+    for (const timer of this.timers) clearInterval(timer)
+    this.summary.cancel()
+    await Promise.all([...this.managers.values()].map((manager) => manager.stopAndWait()))
+    await this.write(async () => {
+      await deleteTeamRosterFile(this.leaderSessionId).catch(
+        warn('Failed to delete the team roster'),
+      )
+      const names = this.snapshot.members.map(({ name }) => name)
+      await this.markOffline(names).catch(warn('Failed to mark team members offline'))
+    })
+  }
+
+  private async askForSummary(): Promise<void> {
+    const { runtimeId, teamId } = this.snapshot
+    try {
+      await this.deps.promptLeader(t('team.active.autoSummaryPrompt'))
+      appLog.info('teams', 'Asked the leader to summarize the team', { runtimeId, teamId })
+    } catch (error) {
+      warn('Failed to ask the leader for an automatic summary')(error)
+      throw error
+    }
+  }
+
+  private async refreshChain(): Promise<void> {
+    const { chain, teamDir, teamId } = this.snapshot
+    if (!chain || this.stopping) return
+    const tasks = await readTeamTaskChainProgress(teamDir, teamId, chain.tasks)
+    const isCurrent = this.snapshot.chain === chain && !this.stopping
+    if (!isCurrent || JSON.stringify(tasks) === JSON.stringify(chain.tasks)) return
+    this.snapshot.chain = { ...chain, tasks }
+    this.summary.schedule()
+    this.deps.changed()
+  }
+
+  /** Gives the team its tasks, or answers in English what the leader has to correct. */
+  async applyChainRequest(request: TeamChainRequest): Promise<TeamChainResponse> {
+    const { version, id } = request
+    const refuse = (error: string): TeamChainResponse => ({ version, id, ok: false, error })
+    const { state, members, teamDir, teamId } = this.snapshot
+    if (state !== 'active') {
+      return refuse('The team is still starting. Try again when it is ready.')
+    }
+    const absent = members.find(({ status }) => status !== 'running')
+    if (absent) {
+      return refuse(`Teammate ${absent.name} is not running. Stop the team and wake it again.`)
+    }
+    const { tasks, onlyAssignee } = request
+    const planned = planChainStages({ tasks, members, onlyAssignee })
+    if (!planned.ok) return refuse(planned.error)
+    try {
+      const created = await createPlannedTeamTaskChain(teamDir, teamId, planned.stages)
+      const chain: TeamChain = {
+        chainId: created.chainId,
+        tasks: created.tasks.map(({ blockedBy: _, ...task }) => ({ ...task, status: 'pending' })),
+      }
+      this.snapshot.chain = chain
+      this.summary.schedule()
+      this.deps.changed()
+      appLog.info('teams', 'Created a planned team task chain', {
+        teamId,
+        chainId: chain.chainId,
+        tasks: chain.tasks.map((task) => `#${task.id} -> ${task.owner}`),
+      })
+      return { version, id, ok: true, chainId: created.chainId, tasks: created.tasks }
+    } catch (error) {
+      appLog.error('teams', 'Failed to create a planned team task chain', error)
+      return refuse(`Could not create the shared task chain: ${messageOf(error)}`)
+    }
+  }
+}

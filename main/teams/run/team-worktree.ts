@@ -1,0 +1,46 @@
+import { realpath } from 'node:fs/promises'
+import { join } from 'node:path'
+import { messageOf } from '../../../shared/values'
+import { exists } from '../../base/exists'
+import { gitValue, runGit } from '../../git/run-git'
+import { createGitWorktree, listGitWorktrees } from '../../git/worktrees'
+import { sanitizeName } from '../folder/shared-json'
+
+const TEAM_PART_LENGTH = 12
+
+async function openWorktree(base: string, teamDir: string, teamId: string, agentName: string) {
+  const root = await gitValue(['rev-parse', '--show-toplevel'], base)
+  if (!root) throw new Error('not a git repository')
+  const agentPart = sanitizeName(agentName)
+  const branch = `vell-teams/${sanitizeName(teamId).slice(0, TEAM_PART_LENGTH) || 'team'}/${agentPart}`
+  const folder = join(teamDir, 'worktrees', agentPart)
+  if (await exists(folder)) {
+    const own = await realpath(folder)
+    const known = (await listGitWorktrees(root)).map(({ path }) => path)
+    if (known.includes(own) || known.includes(folder)) return folder
+    throw new Error(`${folder} belongs to another repository`)
+  }
+  // Its folder may have been removed by hand, which git then still counts as a worktree.
+  await runGit(['worktree', 'prune'], root)
+  const hasBranch = await gitValue(['rev-parse', '--verify', `refs/heads/${branch}`], root).then(
+    () => true,
+    () => false,
+  )
+  if (hasBranch) await runGit(['worktree', 'add', folder, branch], root)
+  else await createGitWorktree({ sourceCwd: root, targetPath: folder, branch })
+  return folder
+}
+
+/** A checkout of the teammate's own, kept from run to run; else it shares the team's folder. */
+export async function ensureTeamWorktree(
+  base: string,
+  teamDir: string,
+  teamId: string,
+  agentName: string,
+): Promise<{ cwd: string; fallback: boolean; detail?: string }> {
+  try {
+    return { cwd: await openWorktree(base, teamDir, teamId, agentName), fallback: false }
+  } catch (error) {
+    return { cwd: base, fallback: true, detail: messageOf(error) }
+  }
+}

@@ -24,7 +24,7 @@ const PLACES: Place[] = [
   'pane:diff',
   'pane:tasks',
   'pane:terminal',
-  'team',
+  'pane:team',
 ]
 
 /** Opens and closes the panels around the conversation. */
@@ -70,7 +70,7 @@ export function ChatToolRail() {
           onClick={toggleTerminal}
         />
       )}
-      {isOffered('team') && (
+      {isOffered('pane:team') && (
         <RailButton
           icon={isTeamBusy ? <LoaderCircle className="spinning" /> : <ListChecks />}
           title={t('chat.toolbar.teamTasks')}

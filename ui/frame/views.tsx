@@ -16,5 +16,6 @@ export const VIEWS: Partial<Record<View, ComponentType>> = {
   diagnostics: lazily(
     async () => (await import('../diagnostics/diagnostics-panel')).DiagnosticsPanel,
   ),
+  team: lazily(async () => (await import('./team/team-panel')).TeamPanel),
   notes: lazily(async () => (await import('../notes/notes-panel')).NotesPanel),
 }

@@ -20,7 +20,7 @@ interface TeamTranscriptSelection {
   status: TeamChainTask['status']
 }
 
-type TeamTab = 'dashboard' | 'config' | 'roles'
+export type TeamTab = 'dashboard' | 'config' | 'roles'
 
 /** A role being edited, with the text of its prompt file. */
 type TeamRoleDraft = { role: TeamRole; prompt: string }

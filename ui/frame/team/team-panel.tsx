@@ -1,0 +1,53 @@
+import './team-panel.css'
+import { UserCog, Users } from 'lucide-react'
+import type { ComponentType } from 'react'
+import { type TextKey, useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import type { TeamTab } from '../../store/agent/teams'
+import { lazily } from '../lazily'
+
+/** The first one also stands in for a tab that isn't here. */
+const TABS: { id: TeamTab; label: TextKey; Icon: ComponentType; Panel: ComponentType }[] = [
+  {
+    id: 'config',
+    label: 'team.tabs.config',
+    Icon: Users,
+    Panel: lazily(async () => (await import('../../teams/editors/squad-panel')).TeamSquadPanel),
+  },
+  {
+    id: 'roles',
+    label: 'team.tabs.roles',
+    Icon: UserCog,
+    Panel: lazily(async () => (await import('../../teams/editors/role-panel')).TeamRolesPanel),
+  },
+]
+
+export function TeamPanel() {
+  const { t } = useTranslation()
+  const teamTab = useAppStore((state) => state.teamTab)
+  const setTeamTab = useAppStore((state) => state.setTeamTab)
+  const { id: shown, Panel } = TABS.find(({ id }) => id === teamTab) ?? TABS[0]!
+  return (
+    <section className="team-view" aria-label={t('workspaceTabs.team')}>
+      <div role="tablist" className="team-tabs" aria-label={t('team.tabsLabel')}>
+        {TABS.map(({ id, label, Icon }) => (
+          <button
+            key={id}
+            type="button"
+            role="tab"
+            className="quiet"
+            aria-selected={id === shown}
+            onClick={() => setTeamTab(id)}
+          >
+            <Icon />
+            {t(label)}
+          </button>
+        ))}
+      </div>
+      {/* Scrolls what is higher than itself; the editors fill it, and scroll inside. */}
+      <div role="tabpanel" className="team-body">
+        <Panel key={shown} />
+      </div>
+    </section>
+  )
+}

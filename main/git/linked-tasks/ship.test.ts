@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ShipRequest } from '../../../shared/types/git'
-import { type PracticeGh, practiceGh } from '../../../test/gh'
+import { type PracticeGh, practiceGh, publishOnGithub } from '../../../test/gh'
 import { gitSandbox } from '../../../test/git'
 import { checkoutLinkedTask, readLinkedRepoStatuses } from './checkouts'
 import { withLinkedPullRequests } from './linked-pull-requests'
@@ -17,11 +17,8 @@ async function startTask(mode: 'isolated' | 'inPlace', ...names: string[]) {
   const place = `task-${++tests}`
   const folders = names.map((name) => {
     const dir = repo(`${place}/${name}`, { a: 'a\n', b: 'b\n' })
-    const address = `https://github.com/acme/${name}.git`
-    git(dir, 'clone', '--quiet', '--bare', dir, path(place, `${name}.git`))
-    git(dir, 'remote', 'add', 'origin', address)
-    git(dir, 'config', `url.${path(place, `${name}.git`)}.insteadOf`, address)
-    git(dir, 'fetch', '--quiet')
+    const remote = path(place, `${name}.git`)
+    publishOnGithub((...args) => git(dir, ...args), { name: `acme/${name}`, remote })
     return dir
   })
   const remotes = names.map((name) => [`acme/${name}`, path(place, `${name}.git`)])

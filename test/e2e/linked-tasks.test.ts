@@ -1,0 +1,123 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { createHome } from '../../dev/launch'
+import type { LinkedTaskRepo, Workspace } from '../../shared/types/workspace'
+import { eventually } from '../eventually'
+import { practiceGh, publishOnGithub } from '../gh'
+import { openApp } from './app'
+
+const START_TWICE_TIMEOUT_MS = 150_000
+const SETTINGS =
+  '[user]\n\tname = Test\n\temail = test@example.com\n[init]\n\tdefaultBranch = main\n'
+const NAMES = ['app', 'api']
+
+function createRepositories() {
+  const home = createHome()
+  writeFileSync(join(home, '.gitconfig'), SETTINGS)
+  const env = { ...process.env, HOME: home }
+  const git = (cwd: string, ...args: string[]) =>
+    execFileSync('git', args, { cwd, encoding: 'utf8', env }).trimEnd()
+  const folders = NAMES.map((name) => {
+    const folder = join(home, name)
+    mkdirSync(folder)
+    writeFileSync(join(folder, 'a.txt'), 'a\n')
+    git(folder, 'init', '--quiet')
+    git(folder, 'add', '.')
+    git(folder, 'commit', '--quiet', '--message', 'Start')
+    const remote = join(home, `${name}.git`)
+    publishOnGithub((...args) => git(folder, ...args), { name: `acme/${name}`, remote })
+    return folder
+  })
+  const remotes = NAMES.map((name) => [`acme/${name}`, join(home, `${name}.git`)])
+  return { home, folders, git, gh: practiceGh(join(home, 'gh'), Object.fromEntries(remotes)) }
+}
+
+test(
+  'a task across two repositories, from the set to its linked pull requests',
+  async () => {
+    const { home, folders, git, gh } = createRepositories()
+    const options = {
+      home,
+      folder: folders[0],
+      env: { PATH: gh.path },
+      settings: { openToHomeOnLaunch: false },
+    }
+    const first = await openApp({ ...options, keepHome: true })
+    const before = folders.map((folder) => git(folder, 'status', '--branch', '--porcelain=v2'))
+    {
+      const { page } = first
+      const dialog = page.getByRole('dialog')
+      await page.getByText('Vell running').waitFor()
+      await page.getByRole('button', { name: 'New linked task' }).click()
+      await dialog.getByRole('button', { name: 'New repo set' }).click()
+      await page.getByLabel('Set name').fill('Shop')
+      for (const [index, folder] of folders.entries()) {
+        await dialog.getByRole('button', { name: 'Add repository' }).click()
+        await first.choosePath(folder)
+        await page.getByLabel('Repository name').nth(index).waitFor()
+      }
+      await dialog.getByRole('button', { name: 'Save' }).click()
+      await page.getByLabel('Task name').fill('New checkout')
+      await dialog.getByRole('button', { name: 'Start task' }).click()
+      await page.getByRole('button', { name: /^api vell\/new-checkout-.* clean/ }).waitFor()
+      await first.close()
+    }
+
+    const app = await openApp(options)
+    const { page } = app
+    const dialog = page.getByRole('dialog')
+    const chip = (text: RegExp) => page.getByRole('button', { name: text })
+    const projects = page.getByRole('navigation', { name: 'Project' })
+    await projects.getByText('New checkout').click()
+    await chip(/^api vell\/new-checkout-.* clean/).waitFor()
+    const workspaces = await page.evaluate(() => window.vellDesktop.workspace.list())
+    const task = workspaces.find(({ kind }: Workspace) => kind === 'repoSet')
+    const repos: LinkedTaskRepo[] = task?.kind === 'repoSet' ? task.linkedTask.repos : []
+    const branches = repos.map(({ workPath }) => git(workPath, 'branch', '--show-current'))
+    expect(branches).toEqual([repos[0]?.branch, repos[0]?.branch])
+    expect(folders.map((folder) => git(folder, 'status', '--branch', '--porcelain=v2'))).toEqual(
+      before,
+    )
+
+    // What is focused is what the panels and the branch in the status bar are about.
+    await chip(/^api/).click()
+    await page.locator('[aria-pressed="true"]', { hasText: 'api' }).waitFor()
+    for (const { workPath } of repos) writeFileSync(join(workPath, 'a.txt'), 'new\n')
+    gh.fail('pr create --repo acme/api', 'no right to do that')
+    await page.getByRole('button', { name: 'Ship all' }).click()
+    await page.getByLabel('Commit message').fill('Check out anew')
+    await dialog.getByRole('button', { name: 'Ship all' }).click()
+    await dialog.getByText('Failed at the pull request step').waitFor()
+    await dialog.getByText('no right to do that').waitFor()
+    await dialog.getByText('Shipped', { exact: true }).waitFor()
+    gh.fail('pr create --repo acme/api', '')
+    await dialog.getByRole('button', { name: 'Retry failed' }).click()
+    await dialog.getByText('Shipped', { exact: true }).nth(1).waitFor()
+    const links = () => gh.pulls().map(({ body }) => body.match(/^- .*/gm))
+    const [appPull, apiPull] = gh.pulls()
+    expect(links()).toEqual([[`- api: ${apiPull?.url}`], [`- app: ${appPull?.url}`]])
+    await dialog.getByRole('button', { name: 'Close' }).last().click()
+    await page.getByRole('button', { name: 'Open the pull request of api' }).waitFor()
+
+    // Again: nothing is left to do.
+    const heads = repos.map(({ workPath }) => git(workPath, 'rev-parse', 'HEAD'))
+    await page.getByRole('button', { name: 'Ship all' }).click()
+    await page.getByLabel('Commit message').fill('Once more')
+    await page.getByLabel('Title').press('Enter')
+    await dialog.getByText('Nothing to ship').nth(1).waitFor()
+    expect(repos.map(({ workPath }) => git(workPath, 'rev-parse', 'HEAD'))).toEqual(heads)
+    expect(gh.pulls()).toEqual([appPull, apiPull])
+    await dialog.getByRole('button', { name: 'Close' }).last().click()
+
+    const kept = repos[1]!.workPath
+    writeFileSync(join(kept, 'untracked.txt'), 'mine')
+    await page.getByRole('button', { name: 'Close New checkout' }).click()
+    await dialog.getByRole('button').last().click()
+    await page.getByText(`worktree was preserved at ${kept}`).waitFor()
+    expect(readFileSync(join(kept, 'untracked.txt'), 'utf8')).toBe('mine')
+    await eventually(() => expect(existsSync(repos[0]!.workPath)).toBe(false))
+  },
+  START_TWICE_TIMEOUT_MS,
+)

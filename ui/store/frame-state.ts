@@ -2,7 +2,9 @@ import { startTransition, useLayoutEffect, useState } from 'react'
 import { useAppStore } from './index'
 import type { AppStore } from './store'
 
-/** So long after a key the user counts as typing, and drawings keep this distance. */
+/** Drawings keep this distance: an eye needs no more of them, and each costs the same for a word. */
+const DISTANCE_MS = 80
+/** So long after a key the user counts as typing, and more time is left for that. */
 const TYPING_MS = 500
 const TYPING_PAUSE_MS = 100
 
@@ -92,7 +94,7 @@ export function FramePacer(): null {
         isDrawing = false
         askForFrame()
       },
-      Math.max(now - askedAt, isTyping ? TYPING_PAUSE_MS : 0),
+      Math.max(now - askedAt, isTyping ? TYPING_PAUSE_MS : askedAt + DISTANCE_MS - now),
     )
   }, [shown])
   return null

@@ -42,6 +42,8 @@ const SMOOTH = `.spinning { animation: spinning 3600s linear infinite !important
 .chat-live-avatar, .chat-call-running { animation-timing-function: ease-in-out !important }
 .status-dot-pulsing { animation-timing-function: ease-in-out !important }`
 
+const STILL = '*, *::after { animation: none !important }'
+
 /** Agents and shells do their own work; the application is asked what showing it costs. */
 function isOther(id: number): boolean {
   try {
@@ -104,9 +106,14 @@ export default async function measureCost(): Promise<Figure[]> {
     await page.locator('.chat-live').waitFor()
     await watch()
     const inSteps = await costOf(app, watch)
-    const style = await page.addStyleTag({ content: SMOOTH })
-    const smooth = await costOf(app, watch)
-    await style.evaluate((element) => (element as Element).remove())
+    const withStyle = async (content: string) => {
+      const style = await page.addStyleTag({ content })
+      const cost = await costOf(app, watch)
+      await style.evaluate((element) => (element as Element).remove())
+      return cost
+    }
+    const smooth = await withStyle(SMOOTH)
+    const still = await withStyle(STILL)
 
     const stream = (name: string) =>
       costOf(app, async () => {
@@ -133,7 +140,12 @@ export default async function measureCost(): Promise<Figure[]> {
     go('end')
     return [
       toKnow('% of a core while an agent merely works', inSteps),
-      atMost('of that with smooth animations', inSteps / smooth, 1 / 3),
+      toKnow('of them without any animation', still),
+      atMost(
+        'cost of its animations over that of smooth ones',
+        (inSteps - still) / (smooth - still),
+        1 / 3,
+      ),
       toKnow('% of a core while an answer streams', alone),
       toKnow('% of a core while a terminal prints the same', printed),
       atMost('times the cost of a terminal', alone / printed, 10),

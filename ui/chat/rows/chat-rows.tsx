@@ -1,5 +1,5 @@
 import './rows.css'
-import { memo, useState } from 'react'
+import { memo, type ReactNode, useMemo, useState } from 'react'
 import { useShowThinking } from '../bubbles/bubble-settings'
 import { MessageBubble } from '../bubbles/message-bubble'
 import type { ChatRenderItem } from '../model/group-messages'
@@ -11,6 +11,7 @@ import { useFilling } from './row-filler'
 
 /** Rows drawn at once around the place where the reader starts; about what a screen holds. */
 const FIRST_ROWS = 8
+const ROWS_A_BLOCK = 100
 
 /**
  * All rows of a conversation as real elements. The browser skips what is off the screen, and of a
@@ -30,7 +31,7 @@ export const ChatRows = memo(function ChatRows({
     startAt === undefined ? -1 : items.findIndex((item) => messageIds(item).includes(startAt))
   const isNear = (index: number) => place >= 0 && index >= place - 2 && index < place + FIRST_ROWS
   const isRepeated = repeatsModel(items, useShowThinking())
-  return items.map((item, index) => (
+  const rows = items.map((item, index) => (
     <ChatRow
       key={item.kind === 'message' ? item.message.id : item.id}
       item={item}
@@ -40,7 +41,44 @@ export const ChatRows = memo(function ChatRows({
       onRetry={onRetry}
     />
   ))
+  const blocks = Math.ceil(items.length / ROWS_A_BLOCK)
+  return Array.from({ length: blocks }, (_, index) => {
+    const [from, to] = [index * ROWS_A_BLOCK, (index + 1) * ROWS_A_BLOCK]
+    return (
+      // biome-ignore lint/suspicious/noArrayIndexKey: rows are only ever added at the end
+      <RowBlock key={index} items={items.slice(from, to)} isOld={index < blocks - 2}>
+        {rows.slice(from, to)}
+      </RowBlock>
+    )
+  })
 })
+
+/** The browser looks at each row by itself in every frame; of old ones it looks at a block. */
+function RowBlock({
+  items,
+  isOld,
+  children,
+}: {
+  items: ChatRenderItem[]
+  isOld: boolean
+  children: ReactNode
+}) {
+  // Until the browser has measured it. Once it has, it keeps that.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a first guess is not made anew
+  const height = useMemo(
+    () => (isOld ? items.reduce((sum, item) => sum + estimateHeight(item), 0) : 0),
+    [isOld],
+  )
+  return (
+    <div
+      data-row-block
+      className={isOld ? 'chat-block-old' : undefined}
+      style={isOld ? { containIntrinsicHeight: `auto ${height}px` } : undefined}
+    >
+      {children}
+    </div>
+  )
+}
 
 const messageOf = (item: ChatRenderItem | undefined) =>
   item?.kind === 'message' ? item.message : undefined

@@ -76,14 +76,23 @@ const topOf = (element: Element) => element.getBoundingClientRect().top
  * a row that the browser skips would lay it out.
  */
 function firstAnchorBelow(scroller: Element, top: number): HTMLElement | undefined {
-  const rows = scroller.querySelector('[data-scroll-rows]')?.children
+  const rows = scroller.querySelector('[data-scroll-rows]')
   if (!rows) return undefined
-  for (const row of Array.from(rows).slice(firstBelow(rows, top))) {
+  for (const row of rowsBelow(rows, top)) {
     const anchors = row.querySelectorAll<HTMLElement>(ANCHOR)
     const found = [...anchors].find((anchor) => isBelow(anchor, top))
     if (found) return found
   }
   return undefined
+}
+
+function* rowsBelow(parent: Element, top: number): Generator<Element> {
+  const { children } = parent
+  for (let index = firstBelow(children, top); index < children.length; index++) {
+    const child = children[index]!
+    if (child.hasAttribute('data-row-block')) yield* rowsBelow(child, top)
+    else yield child
+  }
 }
 
 const isBelow = (element: Element, top: number) => element.getBoundingClientRect().bottom > top

@@ -1,12 +1,13 @@
+import { foldText } from './fold-text'
 import type { CatalogPackage } from './types/extensions'
 
 export const searchTokens = (query = ''): string[] =>
-  query.trim().toLowerCase().split(/\s+/).filter(Boolean)
+  foldText(query.trim()).split(/\s+/).filter(Boolean)
 
 /** Every word counts, in whatever order they stand. */
 export function matchesSearchTokens(text: string, tokens: string[]): boolean {
-  const lower = text.toLowerCase()
-  return tokens.every((token) => lower.includes(token))
+  const folded = foldText(text)
+  return tokens.every((token) => folded.includes(token))
 }
 
 export function filterCatalog(packages: CatalogPackage[], query?: string): CatalogPackage[] {

@@ -3,7 +3,9 @@ import {
   BUNDLED_LANGUAGES,
   DEFAULT_LANGUAGE,
   i18n,
+  NAMESPACE,
   PSEUDO_LANGUAGE,
+  SOURCE_LANGUAGE,
   t,
 } from '../shared/i18n'
 import { resolveLanguage, SYSTEM_LANGUAGE } from '../shared/i18n/resolve-language'
@@ -35,8 +37,12 @@ function rememberBootLanguage(code: string): void {
 
 function showLanguage(code: string): void {
   if (code !== i18n.language) void i18n.changeLanguage(code)
-  document.documentElement.lang = code
+  // Of English texts under a Turkish page the browser would make capitals like "SESSİONS".
+  document.documentElement.lang = hasTexts(code) ? code : SOURCE_LANGUAGE
 }
+
+const hasTexts = (code: string) =>
+  Object.keys(i18n.getResourceBundle(code, NAMESPACE) ?? {}).length > 0
 
 export function applyBootLanguage(): void {
   showLanguage(readBootLanguage())

@@ -2,6 +2,7 @@ import { close, type Dirent, open, read } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { promisify } from 'node:util'
+import { foldText } from '../../shared/fold-text'
 import type { FileSearchResult } from '../../shared/types/files'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
 import type { IgnoreRule } from './ignore-rules'
@@ -60,11 +61,11 @@ export async function searchFiles(
   maxResults: number,
   isIgnored: IgnoreRule,
 ): Promise<FileSearchResult[]> {
-  const wanted = query.toLowerCase()
+  const wanted = foldText(query)
   const results: FileSearchResult[] = []
   for await (const file of walkFiles(root, isIgnored)) {
     if (results.length >= maxResults) break
-    if (file.name.toLowerCase().includes(wanted)) results.push({ ...file, matchType: 'filename' })
+    if (foldText(file.name).includes(wanted)) results.push({ ...file, matchType: 'filename' })
   }
   return results
 }
@@ -92,8 +93,8 @@ async function findLine(path: string, wanted: string) {
       const block = isEnd ? rest + piece : rest + piece.slice(0, lastBreak)
       rest = isEnd ? '' : piece.slice(lastBreak + 1)
       const lines = block.split('\n')
-      if (block.toLowerCase().includes(wanted)) {
-        const at = lines.findIndex((line) => line.toLowerCase().includes(wanted))
+      if (foldText(block).includes(wanted)) {
+        const at = lines.findIndex((line) => foldText(line).includes(wanted))
         if (at >= 0) {
           const snippet = lines[at]!.trim().slice(0, SNIPPET_LENGTH)
           return { line: lineNumber + at, snippet }
@@ -115,7 +116,7 @@ export async function searchContent(
   maxResults: number,
   isIgnored: IgnoreRule,
 ): Promise<FileSearchResult[]> {
-  const wanted = query.toLowerCase()
+  const wanted = foldText(query)
   const results: FileSearchResult[] = []
   const searchBatch = async (files: FoundFile[]) => {
     const found = await mapWithConcurrency(files, FILES_AT_ONCE, ({ path }) =>

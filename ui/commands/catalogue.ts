@@ -1,3 +1,4 @@
+import { foldText } from '../../shared/fold-text'
 import { type Translate, t } from '../i18n'
 import type { SlashCommand } from '../store/agent/settings'
 import type { GuiCommand } from './actions'
@@ -79,21 +80,21 @@ export const guiCommandFor = (
 /** Whether a text is the start of a command: a slash and no blank anywhere. */
 export const isSlashCommandToken = (text: string): boolean => /^\/\S*$/.test(text)
 
-/** Null without a match; the query is in lower case. */
+/** Null without a match; the query is folded. */
 export function matchRank(
   { name, description, source }: SlashCommand,
   query: string,
 ): number | null {
   const isSkill = source === 'skill'
-  const shortName = skillDisplayName(name).toLowerCase()
+  const shortName = foldText(skillDisplayName(name))
   if (shortName.startsWith(query)) {
     if (isSkill) return MATCH_RANK.skillName
     return shortName === query ? MATCH_RANK.exactCommand : MATCH_RANK.commandPrefix
   }
-  if (name.toLowerCase().includes(query)) {
+  if (foldText(name).includes(query)) {
     return isSkill ? MATCH_RANK.skillNameContains : MATCH_RANK.commandName
   }
-  if (description.toLowerCase().includes(query)) {
+  if (foldText(description).includes(query)) {
     return isSkill ? MATCH_RANK.skillDescription : MATCH_RANK.commandDescription
   }
   return null
@@ -103,7 +104,7 @@ const groupRank = (source: string) => [...GROUP_SOURCES, OTHER_GROUP_ID].indexOf
 
 /** Best match first; everything, group by group, when nothing was typed. */
 export function filterCommands(commands: SlashCommand[], typed: string): SlashCommand[] {
-  const query = typed.replace(/^\//, '').trim().toLowerCase()
+  const query = foldText(typed.replace(/^\//, '').trim())
   return commands
     .map((command) => ({
       command,

@@ -1,3 +1,4 @@
+import { foldText } from '../../shared/fold-text'
 import { pathsEqual } from '../../shared/paths'
 import type { ArchivedSessionMap, SessionListEntry } from '../../shared/types/sessions'
 
@@ -36,10 +37,10 @@ export function groupSessions(
 
 export function findSessions(groups: SessionGroup[], query: string): SessionGroup[] {
   if (!query.trim()) return groups
-  const wanted = query.toLowerCase()
+  const wanted = foldText(query)
   const matches = ({ name, sessionId, projectName, projectPath }: SessionListEntry) =>
     [name ?? '', sessionId, projectName, projectPath].some((text) =>
-      text.toLowerCase().includes(wanted),
+      foldText(text).includes(wanted),
     )
   return groups
     .map((group) => ({ ...group, sessions: group.sessions.filter(matches) }))

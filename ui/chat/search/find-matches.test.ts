@@ -7,6 +7,9 @@ test.each([
   ['İstanbul İİ istanbul', 'stan', ['stan', 'stan']],
   ['İx', 'i', ['İ']],
   ['a b', ' ', [' ']],
+  ['ISPARTA, İstem', 'ıs', ['IS', 'İs']],
+  ['a cafe\u0301 b', 'caf\u00e9', ['cafe\u0301']],
+  [`x ${'한글'.normalize('NFD')} 글`, '글', ['글'.normalize('NFD'), '글']],
   ['text', '', []],
 ])('in %j the query %j finds %j', (text, query, expected) => {
   expect(findMatches(text, query).map(({ start, end }) => text.slice(start, end))).toEqual(expected)

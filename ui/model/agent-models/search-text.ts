@@ -1,7 +1,8 @@
+import { foldText } from '../../../shared/fold-text'
+
 /** As one reads it out: names written with different separators match each other. */
 const normalizeModelSearchText = (text: string): string =>
-  text
-    .toLowerCase()
+  foldText(text)
     .replace(/[_\-./:]+/g, ' ')
     .replace(/\s+/g, ' ')
     .trim()

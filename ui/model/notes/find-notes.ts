@@ -1,3 +1,4 @@
+import { foldText } from '../../../shared/fold-text'
 import type { Note } from '../../../shared/types/sessions'
 
 export const GLOBAL_SCOPE = 'global'
@@ -8,10 +9,10 @@ export const notesOf = (notes: Note[], workspaceId: string | undefined): Note[] 
 
 /** The notes that hold the text, the last changed first. */
 export function findNotes(notes: Note[], typed: string): Note[] {
-  const query = typed.trim().toLowerCase()
+  const query = foldText(typed.trim())
   return notes
     .filter(({ title, body, tags }) =>
-      [title, body, ...tags].some((text) => text.toLowerCase().includes(query)),
+      [title, body, ...tags].some((text) => foldText(text).includes(query)),
     )
     .sort((a, b) => b.updatedAt - a.updatedAt)
 }

@@ -1,3 +1,4 @@
+import { foldText } from '../../../shared/fold-text'
 import type { BuiltinProvider } from '../../../shared/types/extensions'
 
 /** 131072 as "131.1K"; a dash for what nobody knows. */
@@ -11,8 +12,8 @@ export function formatTokenCount(count: number | null): string {
 
 /** A provider matches by its own id or by any of its models, and is shown with all of them. */
 export function filterProviders(providers: BuiltinProvider[], query: string): BuiltinProvider[] {
-  const needle = query.trim().toLowerCase()
-  const hasNeedle = (text: string) => text.toLowerCase().includes(needle)
+  const needle = foldText(query.trim())
+  const hasNeedle = (text: string) => foldText(text).includes(needle)
   return providers.filter(
     ({ id, models }) =>
       hasNeedle(id) || models.some((model) => hasNeedle(model.id) || hasNeedle(model.name)),

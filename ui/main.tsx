@@ -1,5 +1,6 @@
 import './base.css'
 import { createRoot } from 'react-dom/client'
+import { copyFormulasAsTex } from './controls/selected-text'
 import { watchTyping } from './controls/typing'
 import { App } from './frame/app'
 import { I18nProvider } from './i18n'
@@ -9,6 +10,7 @@ import { applyBootLanguage } from './language'
 document.fonts?.load('16px "OpenMoji Color"').catch(() => {})
 applyBootLanguage()
 watchTyping()
+document.addEventListener('copy', copyFormulasAsTex)
 
 const root = document.getElementById('root')
 if (!root) throw new Error('Root element not found')

@@ -9,6 +9,7 @@ import { HOSTILE_TEXTS } from './support/hostile-texts'
 
 const PIECES = 40
 const PAUSE_MS = 20
+const FLOOD_MS = 15_000
 
 const message = (text: string) => ({
   role: 'assistant',
@@ -117,6 +118,32 @@ async function holdsWhileReading(): Promise<[name: string, ms: number][]> {
   }
 }
 
+/** Everything at once, as a broken agent writes it. */
+async function holdWhileFlooded(): Promise<number> {
+  const lines = (count: number, frame: (index: number) => object) =>
+    Array.from({ length: count }, (_, index) => `${JSON.stringify(frame(index))}\n`).join('')
+  const update = { type: 'text_delta', delta: 'word ' }
+  const deltas = lines(120_000, () => ({ type: 'message_update', assistantMessageEvent: update }))
+  const calls = lines(120_000, (index) => ({
+    type: 'tool_execution_start',
+    toolCallId: `call-${index}`,
+    toolName: 'bash',
+    args: { command: 'ls' },
+  }))
+  const run = [{ raw: deltas }, { raw: calls }, { wait: 'forever' }]
+  const { page, end } = await openWith(createHome(), { on: { prompt: [[{ run }]] } })
+  try {
+    const composer = page.locator('textarea:visible').last()
+    await composer.fill('Go')
+    await longestHold(page)
+    await composer.press('Enter')
+    await page.waitForTimeout(FLOOD_MS)
+    return await longestHold(page)
+  } finally {
+    await end()
+  }
+}
+
 const longest = (holds: [string, number][]) =>
   holds.reduce((most, hold) => (hold[1] > most[1] ? hold : most))
 
@@ -131,5 +158,6 @@ export default async function measureHostileTexts(): Promise<Figure[]> {
       1000,
     ),
     atMost(`ms at most that it does so later: ${readName}`, readMs, 1000),
+    atMost('ms at most that a flood of events does so', await holdWhileFlooded(), 1000),
   ]
 }

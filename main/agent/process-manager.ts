@@ -17,10 +17,12 @@ import { appLog } from '../base/app-log'
 import { awakeTimeout } from '../base/awake-timeout'
 import { followChild, spawnAgent, waitForExit } from './agent-child'
 import { getConfiguredEngineKind, resolveStartCli } from './cli'
+import { DeltaJoiner } from './delta-joiner'
 import { LineReader } from './line-reader'
+import { OutputPace } from './output-pace'
 import { findStartObstacle } from './preflight'
 import { expectChildren } from './process-groups'
-import { FORCE_KILL_TIMEOUT_MS, terminateTree } from './process-tree'
+import { FORCE_KILL_TIMEOUT_MS, hasExited, terminateTree } from './process-tree'
 import {
   type AgentRpcCommand,
   encodeFrame,
@@ -79,6 +81,9 @@ type AttemptOutcome = 'ready' | 'crashed' | 'timeout' | 'aborted'
 export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   private readonly startupTimeouts: Required<VellStartupTimeouts>
   private readonly protocol: RpcProtocol
+  private readonly deltas = new DeltaJoiner((event) => this.report(event))
+  /** Counts the events told so far. */
+  private reported = 0
   private process: ChildProcess | null = null
   private detachChild = () => {}
   private status: VellStatus['status'] = 'stopped'
@@ -104,14 +109,17 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
       onReady: () => this.markReady?.(),
       onEvent: (event) => {
         if (event.type === 'tool_execution_start' && this.process) expectChildren(this.process)
-        this.emit('event', event)
-        if (typeof event.type === 'string' && !OWN_EVENTS.has(event.type)) {
-          this.emit(event.type, event)
-        }
+        this.deltas.take(event)
       },
       onParseError: (line) => this.emit('parse-error', line),
       onOwingChange: () => this.emit('owing-change'),
     })
+  }
+
+  private report(event: AgentEvent): void {
+    this.reported++
+    this.emit('event', event)
+    if (typeof event.type === 'string' && !OWN_EVENTS.has(event.type)) this.emit(event.type, event)
   }
 
   getStatus(): VellStatus {
@@ -350,13 +358,32 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
       onLine: (line) => this.protocol.handleLine(line),
       onOverlongLine: (start) => this.emit('parse-error', start),
     })
+    const pace = new OutputPace()
+    let resting: NodeJS.Timeout | undefined
+    const goOn = () => {
+      clearTimeout(resting)
+      child.stdout?.resume()
+    }
+    const rest = (ms: number) => {
+      if (ms === 0 || hasExited(child)) return
+      child.stdout?.pause()
+      resting = setTimeout(goOn, ms)
+    }
+    // Its last words are heard at once.
+    child.once('exit', goOn)
     const detach = followChild(child, {
       ...ends,
       onOutput: (chunk) => {
         this.startupSawOutput = true
+        const before = this.reported
         lines.push(chunk)
+        this.deltas.flush()
+        rest(pace.restAfter(this.reported - before))
       },
-      onOutputEnd: () => lines.end(),
+      onOutputEnd: () => {
+        lines.end()
+        this.deltas.flush()
+      },
       onErrorText: (text) => {
         this.capture(text)
         console.error('[Vell STDERR]:', text.slice(0, 200))
@@ -365,7 +392,9 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     })
     this.detachChild = () => {
       detach()
+      goOn()
       lines.close()
+      this.deltas.drop()
     }
   }
 

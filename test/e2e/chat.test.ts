@@ -72,7 +72,14 @@ const INLINE = 'inline'
 test('an answer shows its formulas, and nothing in it runs', async () => {
   const steal = "document.title = 'stolen'"
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9" onload="${steal}"><script>${steal}</script><rect width="9" height="9"/></svg>`
+  // Quick to write, a billion shapes to draw.
+  const uses = Array.from({ length: 9 }, (_, n) => {
+    const inner = `<use href="#s${n}"/>`.repeat(10)
+    return `<g id="s${n + 1}">${inner}</g>`
+  })
+  const costly = `<svg><rect id="s0" width="9" height="9"/>${uses.join('')}</svg>`
   const answers: [source: string, formula: string | null, words: string][] = [
+    [`\`\`\`\n${costly}\n\`\`\``, null, `1${costly}`],
     ['$$\nx^2\n$$', DISPLAY, ''],
     ['$$$\nx^2\n$$$', DISPLAY, ''],
     ['> $$\n> x^2\n> $$', DISPLAY, ''],
@@ -124,6 +131,17 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     answers.length,
   )
   expect(shown).toEqual(answers.map(([, formula, words]) => [formula, words]))
+  const copied = await answer(
+    answers.findIndex(([source]) => source.startsWith('Energy')),
+  ).evaluate((element) => {
+    window.getSelection()?.selectAllChildren(element)
+    const clipboardData = new DataTransfer()
+    const event = new ClipboardEvent('copy', { bubbles: true, cancelable: true, clipboardData })
+    element.dispatchEvent(event)
+    window.getSelection()?.removeAllRanges()
+    return clipboardData.getData('text/plain').trim()
+  })
+  expect(copied).toBe('Energy: E=mc^2.')
 
   await answer(answers.length - 2)
     .getByText('a link')

@@ -11,10 +11,9 @@ import { inBackground } from '../failures'
 import { t } from '../i18n'
 import { type ContextMenuItem, menuDivider } from './context-menu'
 import { insertAtCaret } from './insert-text'
+import { getSelectedText } from './selected-text'
 
 const SEARCH_PAGE = 'https://duckduckgo.com/'
-
-export const getSelectedText = (): string => window.getSelection()?.toString() ?? ''
 
 const write = (text: string) => inBackground(navigator.clipboard.writeText(text))
 const openExternal = (url: string) => inBackground(window.vellDesktop.system.openExternal(url))

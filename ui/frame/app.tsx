@@ -9,7 +9,8 @@ import {
   releasePushToTalk,
 } from '../commands/voice-shortcut'
 import { useContextMenu } from '../controls/context-menu'
-import { buildDefaultContextMenu, getSelectedText } from '../controls/text-menus'
+import { getSelectedText } from '../controls/selected-text'
+import { buildDefaultContextMenu } from '../controls/text-menus'
 import { useTranslation } from '../i18n'
 import { Sidebar } from '../sidebar/sidebar'
 import { StatusBar } from '../status/status-bar'

@@ -17,6 +17,8 @@ import { toolCallIconFor } from '../tools/tool-icon'
 import { placeCaret } from './caret'
 
 const FOLLOW_THINKING_WITHIN_PX = 48
+/** Nobody follows more at once. */
+const MAX_SHOWN_CALLS = 100
 
 /** The turn that runs: what streams in, and the tools at work. */
 export function StreamingBubble({
@@ -37,7 +39,9 @@ export function StreamingBubble({
   const text = useMemo(() => splitClaudeCliMarkers(content, provider, true), [content, provider])
   const calls = useMemo(
     () =>
-      [...toolCalls].filter(([, { name, args }]) => !mayBeNextStepsCall({ name, arguments: args })),
+      [...toolCalls]
+        .slice(-MAX_SHOWN_CALLS)
+        .filter(([, { name, args }]) => !mayBeNextStepsCall({ name, arguments: args })),
     [toolCalls],
   )
   const showsThinking = thinking !== '' && isThinkingOn

@@ -10,11 +10,8 @@ import {
 } from 'react'
 import type { ContextMenuItem } from '../../controls/context-menu'
 import { CopyButton } from '../../controls/copy-button'
-import {
-  buildCodeBlockContextMenu,
-  buildLinkContextMenu,
-  getSelectedText,
-} from '../../controls/text-menus'
+import { getSelectedText } from '../../controls/selected-text'
+import { buildCodeBlockContextMenu, buildLinkContextMenu } from '../../controls/text-menus'
 import { splitReadTruncationNote } from '../model/truncation-note'
 import { looksLikeFilePath, openFileFromChat } from './file-links'
 import { Formula } from './formula'

@@ -1,6 +1,6 @@
 import './line-numbered-code.css'
 import { memo, useMemo } from 'react'
-import { getSelectedText } from '../../controls/text-menus'
+import { getSelectedText } from '../../controls/selected-text'
 import { useTranslation } from '../../i18n'
 import { useFilling } from '../rows/row-filler'
 import { later } from './later'

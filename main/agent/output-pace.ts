@@ -1,0 +1,17 @@
+/** The page takes so many events a second in its stride, and as many at once as a busy turn brings. */
+const EVENTS_A_SECOND = 1000
+const EVENTS_AT_ONCE = 3000
+
+/** Tells how long to leave an agent's output unread, so that it writes no faster than the page reads. */
+export class OutputPace {
+  private credit = EVENTS_AT_ONCE
+
+  constructor(private countedAt = Date.now()) {}
+
+  restAfter(events: number, now = Date.now()): number {
+    const earned = (Math.max(0, now - this.countedAt) / 1000) * EVENTS_A_SECOND
+    this.countedAt = now
+    this.credit = Math.min(EVENTS_AT_ONCE, this.credit + earned) - events
+    return this.credit >= 0 ? 0 : (-this.credit / EVENTS_A_SECOND) * 1000
+  }
+}

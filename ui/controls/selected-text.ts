@@ -1,0 +1,49 @@
+import './selected-text.css'
+
+/** What a formula holds for copying: its source, beside the drawing and the text for screen readers. */
+const FORMULA = '.katex'
+const SOURCE = 'annotation[encoding="application/x-tex"]'
+
+const NOT_COPIED = 'button, .code-line-number'
+
+/** The selected text as it reads, its formulas as their TeX. */
+export function getSelectedText(): string {
+  const selection = window.getSelection()
+  const text = selection?.toString() ?? ''
+  if (!selection || selection.rangeCount === 0 || selection.isCollapsed) return text
+  const range = selection.getRangeAt(0).cloneRange()
+  const ends = [formulaAt(range.startContainer), formulaAt(range.endContainer)]
+  if (ends[0]) range.setStartBefore(ends[0])
+  if (ends[1]) range.setEndAfter(ends[1])
+  const copy = range.cloneContents()
+  for (const aside of copy.querySelectorAll(NOT_COPIED)) aside.remove()
+  const formulas = copy.querySelectorAll(FORMULA)
+  if (formulas.length === 0) return text
+  for (const formula of formulas)
+    formula.replaceWith(formula.querySelector(SOURCE)?.textContent ?? '')
+  return readOut(copy, range.commonAncestorContainer)
+}
+
+const formulaAt = (node: Node) =>
+  (node instanceof Element ? node : node.parentElement)?.closest(FORMULA)
+
+/** Only the browser knows which elements begin a line of their own, and only of what it draws. */
+function readOut(content: DocumentFragment, place: Node): string {
+  const parent = place instanceof Element ? place : place.parentElement
+  const reader = document.createElement('div')
+  reader.className = 'selected-text-reader'
+  reader.append(content)
+  ;(parent ?? document.body).append(reader)
+  // biome-ignore lint/performance/useDomNodeTextContent: the text content has no lines
+  const text = reader.innerText
+  reader.remove()
+  return text
+}
+
+export function copyFormulasAsTex(event: ClipboardEvent): void {
+  const isField = event.target instanceof HTMLElement && event.target.matches('input, textarea')
+  const text = isField ? '' : getSelectedText()
+  if (event.defaultPrevented || !text || text === window.getSelection()?.toString()) return
+  event.clipboardData?.setData('text/plain', text)
+  event.preventDefault()
+}

@@ -4,6 +4,7 @@ import { TooCostlyText } from './parser-bounds'
 /** More cells or lines take the parser longer than a reader waits. */
 const MAX_PIPES = 10_000
 const MAX_LINES = 30_000
+const WIDE_ROW = /(?:\|[^|\n]*){400}/
 /** More elements in one block hold the page while it lays them out. */
 const MAX_NODES = 10_000
 const MAX_COLUMNS = 200
@@ -21,7 +22,12 @@ export function readAffordable<Result>(
   text: string,
   read: (text: string) => Result,
 ): { result: Result | undefined; length: number } {
-  let length = Math.min(text.length, placeOf('|', MAX_PIPES, text), placeOf('\n', MAX_LINES, text))
+  const wideRow = text.search(WIDE_ROW)
+  let length = Math.min(
+    wideRow < 0 ? text.length : wideRow,
+    placeOf('|', MAX_PIPES, text),
+    placeOf('\n', MAX_LINES, text),
+  )
   if (length < text.length) length = paragraphBefore(text, length)
   for (let attempt = 0; attempt < MAX_ATTEMPTS && length > 0; attempt++) {
     try {

@@ -88,19 +88,14 @@ test.each([
   ['lists in lists', '1. - '.repeat(4000)],
   ['a wide table', `${'| a '.repeat(2000)}|\n${'| - '.repeat(2000)}|\n`],
   ['a long list', '- item\n'.repeat(10_000)],
-])(
-  '%s show as they are written, after what can be read',
-  (_, costly) => {
-    const text = `*Before*\n\n${costly}\n\nAfter`
-    let grown: MarkdownDocument | undefined
-    for (let end = 0; end < text.length; ) {
-      end = Math.min(text.length, end + 15_000)
-      grown = parseDocument(text.slice(0, end), false, grown)
-    }
-    const whole = parseDocument(text, false)
-    expect(whole.blocks.map(([block]) => block?.type).slice(0, 2)).toEqual(['paragraph', 'html'])
-    expect(withoutPlaces(grown?.blocks)).toBe(withoutPlaces(whole.blocks))
-    // Far above what it takes, far below what it took.
-  },
-  5000,
-)
+])('%s show as they are written, after what can be read', (_, costly) => {
+  const text = `*Before*\n\n${costly}\n\nAfter`
+  let grown: MarkdownDocument | undefined
+  for (let end = 0; end < text.length; ) {
+    end = Math.min(text.length, end + 15_000)
+    grown = parseDocument(text.slice(0, end), false, grown)
+  }
+  const whole = parseDocument(text, false)
+  expect(whole.blocks.map(([block]) => block?.type).slice(0, 2)).toEqual(['paragraph', 'html'])
+  expect(withoutPlaces(grown?.blocks)).toBe(withoutPlaces(whole.blocks))
+})

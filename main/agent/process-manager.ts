@@ -51,6 +51,10 @@ export interface VellExit {
 interface VellRpcEvents {
   'dialog-answered': [id: string]
   'owing-change': []
+  /** A question that came another way, answered like a dialog. */
+  'asks-user': [id: string]
+  /** It crashed before it was ready, and is started anew. */
+  'tries-again': []
   'status-change': [status: VellStatus['status']]
   'startup-phase': [phase: VellStartupPhase]
   event: [event: AgentEvent]
@@ -66,6 +70,8 @@ interface VellRpcEvents {
 const OWN_EVENTS = new Set<unknown>([
   'dialog-answered',
   'owing-change',
+  'asks-user',
+  'tries-again',
   'status-change',
   'startup-phase',
   'event',
@@ -179,8 +185,11 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   }
 
   sendCommandFireAndForget(command: AgentRpcCommand): void {
-    const input = this.input()
-    if (!input) return
+    this.write(this.input(), command)
+  }
+
+  private write(input: Writable | null | undefined, command: AgentRpcCommand): void {
+    if (!input?.writable) return
     input.write(encodeFrame(command))
     const failure = input.errored as NodeJS.ErrnoException | null
     if (failure?.code === 'EPIPE') this.setStatus('stopped')
@@ -188,7 +197,8 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   }
 
   sendExtensionUiResponse(id: string, response: Omit<ExtensionUiResponse, 'type' | 'id'>): void {
-    this.sendCommandFireAndForget({ type: 'extension_ui_response', id, ...response })
+    // An extension may ask while its agent still starts.
+    this.write(this.process?.stdin, { type: 'extension_ui_response', id, ...response })
     this.emit('dialog-answered', id)
   }
 
@@ -220,6 +230,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
       this.kill()
       if (outcome === 'crashed' && attempt < STARTUP_MAX_ATTEMPTS) {
         console.log(`[Vell] Attempt ${attempt} of ${STARTUP_MAX_ATTEMPTS} crashed, trying again`)
+        this.emit('tries-again')
         continue
       }
       const captured = this.stderrBuffer.trim()

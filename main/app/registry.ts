@@ -25,6 +25,7 @@ import { registerAskUserHandlers } from '../workspaces/agent-questions'
 import { createExtensionUiRouter, wireExtensionUiIpc } from '../workspaces/dialog-handlers'
 import type { WindowControls } from '../workspaces/notifications'
 import { followPermissionMode } from '../workspaces/permission-mode'
+import { QuestionOwners } from '../workspaces/question-owners'
 import { restartAgents } from '../workspaces/restart-agents'
 import { registerWorkspaceHandlers } from '../workspaces/workspace-handlers'
 import { applyRunOnStartup } from './autostart'
@@ -88,7 +89,6 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
   registerSystemHandlers,
   registerUpdateHandlers,
   registerDiagnosticsHandlers,
-  registerAskUserHandlers,
   registerTeamHandlers,
 ]
 
@@ -99,10 +99,19 @@ export function registerIpcHandlers(services: Services, controls: AppControls): 
   for (const register of HANDLER_GROUPS) register(services, controls)
   // First the marks, then the dialogs: an agent's status counts before its dialogs do.
   const activity = wireWorkspaceActivity(services, controls.windowControls, controls.iconPath)
+  const questions = new QuestionOwners(workspaceManager, (id) => void channel.dismiss(id))
   const router = createExtensionUiRouter({
     workspaceManager,
     broadcast,
     onPendingCounts: activity.handlePendingCounts,
+    countQuestions: () => questions.counts(),
+  })
+  const channel = registerAskUserHandlers({
+    broadcast,
+    onChange: (requests) => {
+      questions.follow(requests)
+      router.pushCounts()
+    },
   })
   wireExtensionUiIpc({ router, workspaceManager, broadcast })
   workspaceManager.onFileChange((change) => broadcast('event:file-change', change))

@@ -145,9 +145,18 @@ export class AskUserChannel {
   }
 }
 
-export function registerAskUserHandlers({ broadcast }: { broadcast: Broadcast }): AskUserChannel {
+export function registerAskUserHandlers({
+  broadcast,
+  onChange,
+}: {
+  broadcast: Broadcast
+  onChange: (requests: AskUserRequest[]) => void
+}): AskUserChannel {
   const channel = new AskUserChannel(undefined, {
-    onChange: (requests) => broadcast('event:ask-user', { requests }),
+    onChange: (requests) => {
+      broadcast('event:ask-user', { requests })
+      onChange(requests)
+    },
   })
   const report = () => ({ requests: channel.list() })
   handle('ask-user:list', report)

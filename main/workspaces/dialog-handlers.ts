@@ -14,10 +14,12 @@ export function createExtensionUiRouter({
   workspaceManager,
   broadcast,
   onPendingCounts,
+  countQuestions,
 }: {
   workspaceManager: WorkspaceManager
   broadcast: Broadcast
   onPendingCounts?: (counts: PendingPromptCounts) => void
+  countQuestions?: () => PendingPromptCounts
 }): VellEventRouter {
   return createVellEventRouter({
     getActiveManager: () => workspaceManager.getActiveVellManager(),
@@ -27,6 +29,7 @@ export function createExtensionUiRouter({
       onPendingCounts?.(counts)
       broadcast('event:pending-prompts', counts)
     },
+    countQuestions,
     now: Date.now,
   })
 }
@@ -59,6 +62,6 @@ export function wireExtensionUiIpc({
   workspaceManager.onActiveWorkspaceChanged(() => {
     const manager = workspaceManager.getActiveVellManager()
     if (manager) broadcast('event:vell', statusChangeEvent(manager))
-    router.handleActiveWorkspaceChanged()
+    router.pushCounts()
   })
 }

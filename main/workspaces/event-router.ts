@@ -14,6 +14,8 @@ export interface EventRouterDeps {
   workspaceIdFor(manager: VellRpcManager): string | null
   broadcastEvent(event: AgentEvent | StatusChangeEvent): void
   broadcastPendingCounts(counts: PendingPromptCounts): void
+  /** What agents ask in another way than by a dialog, by workspace. */
+  countQuestions?(): PendingPromptCounts
   now(): number
 }
 
@@ -34,7 +36,7 @@ export function createVellEventRouter(deps: EventRouterDeps) {
   const isActive = (manager: VellRpcManager) => manager === deps.getActiveManager()
 
   function getPendingCounts(): PendingPromptCounts {
-    const counts: PendingPromptCounts = {}
+    const counts = deps.countQuestions?.() ?? {}
     for (const [manager, count] of dialogs.counts()) {
       const workspaceId = deps.workspaceIdFor(manager)
       if (workspaceId !== null) counts[workspaceId] = (counts[workspaceId] ?? 0) + count
@@ -109,6 +111,7 @@ export function createVellEventRouter(deps: EventRouterDeps) {
       })
       manager.on('startup-phase', () => pushStatus(manager))
       manager.on('exit', () => evict(manager))
+      manager.on('tries-again', () => evict(manager))
     },
 
     /** An answer to a dialog that is shown no longer reaches nobody. */
@@ -138,6 +141,6 @@ export function createVellEventRouter(deps: EventRouterDeps) {
 
     getPendingCounts,
 
-    handleActiveWorkspaceChanged: pushCounts,
+    pushCounts,
   }
 }

@@ -100,13 +100,17 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
     if (entry.runlessPromptRuns !== entry.agentRunStarts) return
     settleRunlessPrompt(table, entry, promptResultRefusal(event))
   })
+  const waitForUser = (id: unknown) => {
+    if (!table.has(entry)) return
+    if (asking.size === 0) activityBefore = entry.info.activity
+    asking.add(id)
+    table.setActivity(entry, 'needs-approval')
+  }
   on('extension_ui_request', (event) => {
     if (event.method === 'cancel') settleDialog(event.targetId)
-    if (!BLOCKING_DIALOGS.has(String(event.method))) return
-    if (asking.size === 0) activityBefore = entry.info.activity
-    asking.add(event.id)
-    table.setActivity(entry, 'needs-approval')
+    if (BLOCKING_DIALOGS.has(String(event.method))) waitForUser(event.id)
   })
+  manager.on('asks-user', waitForUser)
   manager.on('dialog-answered', settleDialog)
   on('exit', () => table.setActivity(entry, 'failed'))
 }

@@ -245,3 +245,53 @@ test('outputs of megabytes arrive whole, also where one goes on from another', a
     expect(isWhole).toBe(true)
   })
 })
+
+test('a question asked out of sight counts, is answered in time, and goes with its agent', async () => {
+  const ask = (question: string, timing = {}) => ({
+    call: {
+      name: 'ask_user',
+      arguments: { question, options: [{ label: 'Red' }, { label: 'Blue' }], ...timing },
+    },
+  })
+  const { page, main, say, open, reads } = await openChat((gate) => ({
+    on: {
+      prompt: [
+        [
+          {
+            run: [
+              { wait: gate('away') },
+              ask('Which colour?', { recommended: 'Blue', timeoutSeconds: 5 }),
+              { say: 'Thank you.' },
+            ],
+          },
+        ],
+        [{ run: [ask('Which one now?'), { say: 'Never said.' }] }],
+      ],
+    },
+  }))
+  const waiting = () =>
+    page.evaluate(async () => ({
+      counts: Object.values(await window.vellDesktop.ui.getPendingPrompts()),
+      activities: (await window.vellDesktop.session.listRuntimes()).map(({ activity }) => activity),
+    }))
+  await say('paint')
+  await reads('paint')
+  await page.keyboard.press('Control+n')
+  await main.getByText('Your technical director').waitFor()
+  open('away')
+  await eventually(async () =>
+    expect(await waiting()).toEqual({ counts: [1], activities: ['needs-approval', null] }),
+  )
+  await eventually(async () =>
+    expect(await waiting()).toEqual({ counts: [], activities: ['completed', null] }),
+  )
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('paint').click()
+  await reads('paint', 'Thank you.')
+
+  await say('again')
+  const card = main.getByRole('region', { name: 'Decision needed' })
+  await card.getByText('Which one now?').waitFor()
+  const { pid } = await page.evaluate(() => window.vellDesktop.vell.getStatus())
+  process.kill(pid!, 'SIGKILL')
+  await card.waitFor({ state: 'detached' })
+})

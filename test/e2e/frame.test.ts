@@ -164,6 +164,14 @@ test('a draft and the place in a conversation outlast a visit to another view', 
   await keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 
+  // So does the field of a new name.
+  const row = page.getByRole('complementary').getByRole('button', { name: /^markdown/ })
+  await row.dblclick()
+  await page.getByRole('textbox', { name: 'Session name' }).waitFor()
+  await keyboard.type('Sample')
+  await keyboard.press('Enter')
+  await page.waitForFunction(() => document.activeElement?.matches('.composer-text'))
+
   // A button that goes with its own press leaves the keys to the draft.
   for (const name of ['Close sidebar', 'Show sidebar', 'Close session tab']) {
     await page.getByRole('button', { name }).first().click()

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, useRef } from 'react'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { isImeComposing } from '../shortcuts'
+import { useComposerFocusAfter } from './composer-focus'
 
 /** A name being changed in its place: Enter and leaving the field save it, Escape doesn't. */
 export function NameField({
@@ -19,6 +20,12 @@ export function NameField({
   onCancel: () => void
 }) {
   const isDone = useRef(false)
+  const field = useRef<HTMLInputElement>(null)
+  useComposerFocusAfter(field)
+  useEffect(() => {
+    field.current?.focus()
+    field.current?.select()
+  }, [])
 
   function finish({ value }: HTMLInputElement) {
     const newName = value.trim()
@@ -42,7 +49,7 @@ export function NameField({
 
   return (
     <input
-      ref={selectAll}
+      ref={field}
       className="name-field"
       defaultValue={name}
       maxLength={maxLength}
@@ -52,9 +59,4 @@ export function NameField({
       onBlur={({ currentTarget }) => finish(currentTarget)}
     />
   )
-}
-
-function selectAll(field: HTMLInputElement | null): void {
-  field?.focus()
-  field?.select()
 }

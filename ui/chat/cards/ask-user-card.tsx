@@ -6,7 +6,7 @@ import { useComposerFocusAfter } from '../../controls/composer-focus'
 import { formatIpcError, inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { useAnswerCountdown } from './use-answer-countdown'
+import { useSecondsLeft } from './use-seconds-left'
 
 const MAX_ASK_USER_OTHER_LENGTH = 2000
 
@@ -22,7 +22,7 @@ export function AskUserCard() {
 
 function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
   const { t } = useTranslation()
-  const { id, question, options, multiSelect, recommended, timeoutSeconds } = request
+  const { id, question, options, multiSelect, recommended } = request
   const [selected, setSelected] = useState<string[]>([])
   const [isOtherOpen, setIsOtherOpen] = useState(false)
   const [otherText, setOtherText] = useState('')
@@ -32,10 +32,8 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
   const card = useRef<HTMLElement>(null)
   useComposerFocusAfter(card)
   const other = (isOtherOpen && otherText.trim()) || null
-  const countdown = useAnswerCountdown(
-    recommended === undefined ? undefined : timeoutSeconds,
-    () => void send([recommended!], null),
-  )
+  const secondsLeft = useSecondsLeft(useAppStore((state) => state.askUserDeadlines[id]))
+  const hold = () => useAppStore.getState().holdAskUser(id)
 
   async function send(labels: string[], text: string | null) {
     if (isSending.current) return
@@ -52,7 +50,7 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
   }
 
   function choose(label: string) {
-    countdown.stop()
+    hold()
     if (!multiSelect) {
       void send([label], other)
       return
@@ -69,10 +67,8 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
         <p>{question}</p>
       </div>
       {multiSelect && <p className="muted small">{t('chat.askUser.multiSelectHint')}</p>}
-      {countdown.remaining !== null && countdown.remaining > 0 && (
-        <p className="muted small">
-          {t('chat.askUser.autoSelectIn', { seconds: countdown.remaining })}
-        </p>
+      {secondsLeft > 0 && (
+        <p className="muted small">{t('chat.askUser.autoSelectIn', { seconds: secondsLeft })}</p>
       )}
       {options.map(({ label, wholeLabel, description }) => (
         <button
@@ -100,7 +96,7 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
         disabled={isSubmitting}
         aria-pressed={isOtherOpen}
         onClick={() => {
-          countdown.stop()
+          hold()
           setIsOtherOpen(!isOtherOpen)
         }}
       >
@@ -116,7 +112,7 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
           placeholder={t('chat.askUser.otherPlaceholder')}
           aria-label={t('chat.askUser.otherLabel')}
           onChange={({ target }) => {
-            countdown.stop()
+            hold()
             setOtherText(target.value.slice(0, MAX_ASK_USER_OTHER_LENGTH))
           }}
         />
@@ -133,7 +129,7 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
             className="primary"
             disabled={isSubmitting || (selected.length === 0 && !other)}
             onClick={() => {
-              countdown.stop()
+              hold()
               void send(selected, other)
             }}
           >

@@ -6,7 +6,7 @@ import type {
 import type { WorkspaceActivityMap } from '../../../shared/types/workspace'
 import { inBackground } from '../../failures'
 import { t } from '../../i18n'
-import type { Slice } from '../store'
+import type { GetStore, Slice } from '../store'
 
 /** What agents and their extensions ask and tell the user. */
 export interface AgentUiSlice {
@@ -18,6 +18,8 @@ export interface AgentUiSlice {
   workspaceActivity: WorkspaceActivityMap
   /** Oldest first. */
   askUserRequests: AskUserRequest[]
+  /** When the recommended answer of a question is taken; null once the user has touched it. */
+  askUserDeadlines: Record<string, number | null>
   respondExtensionUi: (id: string, response: { value?: unknown; confirmed?: boolean }) => void
   dismissExtensionUi: () => void
   dismissExtensionNotify: () => void
@@ -26,6 +28,7 @@ export interface AgentUiSlice {
   /** At start: what main has held back for us, shown again. */
   recoverPendingPrompts: () => Promise<void>
   setAskUserRequests: (requests: AskUserRequest[]) => void
+  holdAskUser: (id: string) => void
   answerAskUser: (id: string, selected: string[], other: string | null) => Promise<void>
   dismissAskUser: (id: string) => Promise<void>
 }
@@ -37,6 +40,7 @@ export const createAgentUiSlice: Slice<AgentUiSlice> = (set, get) => ({
   pendingPromptCounts: {},
   workspaceActivity: {},
   askUserRequests: [],
+  askUserDeadlines: {},
   respondExtensionUi: (id, { value, confirmed }) => {
     const shown = get().extensionUiRequest
     if (shown?.id !== id) return
@@ -70,8 +74,20 @@ export const createAgentUiSlice: Slice<AgentUiSlice> = (set, get) => ({
       // A held dialog is shown again with the next change of session or workspace.
     }
   },
-  setAskUserRequests: (askUserRequests) => set({ askUserRequests }),
+  setAskUserRequests: (askUserRequests) => {
+    const known = get().askUserDeadlines
+    const timed = askUserRequests.filter(({ recommended }) => recommended !== undefined)
+    const deadlines = timed.map(({ id, timeoutSeconds = 0 }) => {
+      if (id in known) return [id, known[id]]
+      setTimeout(() => takeRecommended(get, id), timeoutSeconds * 1000)
+      return [id, Date.now() + timeoutSeconds * 1000]
+    })
+    set({ askUserRequests, askUserDeadlines: Object.fromEntries(deadlines) })
+  },
+  holdAskUser: (id) =>
+    set(({ askUserDeadlines }) => ({ askUserDeadlines: { ...askUserDeadlines, [id]: null } })),
   answerAskUser: async (id, selected, other) => {
+    get().holdAskUser(id)
     await window.vellDesktop.askUser.answer({ id, selected, other })
     set(({ askUserRequests }) => ({
       askUserRequests: askUserRequests.filter((request) => request.id !== id),
@@ -82,6 +98,14 @@ export const createAgentUiSlice: Slice<AgentUiSlice> = (set, get) => ({
     set({ askUserRequests: requests })
   },
 })
+
+/** Whether or not its chat is in view. */
+function takeRecommended(get: GetStore, id: string): void {
+  const { askUserRequests, askUserDeadlines, answerAskUser } = get()
+  const recommended = askUserRequests.find((request) => request.id === id)?.recommended
+  if (recommended === undefined || !askUserDeadlines[id]) return
+  inBackground(answerAskUser(id, [recommended], null))
+}
 
 function answerDialog({ id, method }: ExtensionUiRequest, value: string, confirmed: boolean): void {
   const { ui } = window.vellDesktop

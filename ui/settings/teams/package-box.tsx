@@ -1,6 +1,7 @@
 import { CircleArrowUp, Download, ExternalLink, LoaderCircle, RefreshCw } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { TeamSettingsReport } from '../../../shared/types/teams'
+import { useBusy } from '../../controls/use-busy'
 import { useTranslation } from '../../i18n'
 import { type TeamPackageAction, useTeamPackage } from '../../status/use-team-package'
 import { useAppStore } from '../../store'
@@ -18,6 +19,7 @@ export function PackageBox({
   const { t } = useTranslation()
   const status = useAppStore((state) => state.teamPackageStatus)
   const { running, message: failure, run } = useTeamPackage()
+  const keepFocus = useBusy().run
   const [outcome, setOutcome] = useState<{ text: string; isError?: boolean } | null>(null)
   const { phase, installedVersion, bundledVersion, repositoryUrl, error } = status ?? {}
   const newVersion = status?.updateAvailable ? status.latestVersion : null
@@ -48,9 +50,13 @@ export function PackageBox({
     icon: ReactNode,
     label: string,
     isUnderWay: boolean,
-    onClick: () => void,
+    work: () => Promise<void>,
   ) => (
-    <button type="button" disabled={running !== null || isUnderWay} onClick={onClick}>
+    <button
+      type="button"
+      disabled={running !== null || isUnderWay}
+      onClick={() => keepFocus(work())}
+    >
       {running === action || isUnderWay ? <LoaderCircle className="spinning" /> : icon}
       {label}
     </button>

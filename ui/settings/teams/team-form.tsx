@@ -2,13 +2,14 @@ import { FolderOpen, LoaderCircle, RotateCw, Save } from 'lucide-react'
 import { useState } from 'react'
 import { TEAM_ENV_KEYS } from '../../../shared/team-settings'
 import type { TeamEnvSourceRow, TeamSettingsReport } from '../../../shared/types/teams'
+import { useBusy } from '../../controls/use-busy'
 import { formatIpcError } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { draftFromSettings, editsSince, settingsFromDraft, type TeamSettingsDraft } from './draft'
 import { BehaviorFields, HookFields } from './team-fields'
 
-type SaveState = 'idle' | 'saving' | 'saved' | { error: string }
+type Outcome = 'saved' | { error: string } | null
 
 const SOURCE_LOOKS = {
   app: 'badge team-source-app',
@@ -27,27 +28,28 @@ export function TeamForm({
 }) {
   const { t } = useTranslation()
   const [edits, setEdits] = useState<Partial<TeamSettingsDraft>>({})
-  const [state, setState] = useState<SaveState>('idle')
+  const [outcome, setOutcome] = useState<Outcome>(null)
+  const { isBusy, run } = useBusy()
   const draft = { ...draftFromSettings(report.settings), ...edits }
   const settings = settingsFromDraft(draft)
-  const isSaved = state === 'saved' && Object.keys(edits).length === 0
+  const error = outcome !== null && outcome !== 'saved' ? outcome.error : null
+  const isSaved = outcome === 'saved' && Object.keys(edits).length === 0
   const isValid =
     settings.hooksTimeoutMs !== undefined && settings.hooksMaxReopensPerTask !== undefined
 
   async function save() {
-    setState('saving')
     try {
       onReport(await window.vellDesktop.team.save(settings))
       setEdits((now) => editsSince(draft, now))
-      setState('saved')
-    } catch (error) {
-      setState({ error: formatIpcError(error) })
+      setOutcome('saved')
+    } catch (reason) {
+      setOutcome({ error: formatIpcError(reason) })
     }
   }
 
   async function openRoot() {
-    const error = await window.vellDesktop.team.openRoot().catch(formatIpcError)
-    if (error) setState({ error })
+    const failure = await window.vellDesktop.team.openRoot().catch(formatIpcError)
+    if (failure) setOutcome({ error: failure })
   }
 
   const fields = {
@@ -76,19 +78,19 @@ export function TeamForm({
         <button
           type="button"
           className="primary"
-          disabled={!isValid || state === 'saving'}
-          onClick={save}
+          disabled={!isValid || isBusy}
+          onClick={() => run(save())}
         >
-          {state === 'saving' ? <LoaderCircle className="spinning" /> : <Save />}
+          {isBusy ? <LoaderCircle className="spinning" /> : <Save />}
           {t('common.save')}
         </button>
         <button type="button" onClick={() => void useAppStore.getState().restartVell()}>
           <RotateCw />
           {t('teamSettings.restartNow')}
         </button>
-        {typeof state === 'object' ? (
+        {error !== null ? (
           <p role="alert" className="tone error small">
-            {state.error}
+            {error}
           </p>
         ) : (
           <p role="status" className="muted small">

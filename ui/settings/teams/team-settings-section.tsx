@@ -1,6 +1,6 @@
 import './teams.css'
 import { LoaderCircle } from 'lucide-react'
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import type { TeamSettingsReport } from '../../../shared/types/teams'
 import { formatIpcError } from '../../failures'
 import { useTranslation } from '../../i18n'
@@ -14,10 +14,15 @@ export function TeamSettingsSection() {
   const [report, setReport] = useState<TeamSettingsReport | null>(null)
   const [error, setError] = useState<string | null>(null)
 
+  const asked = useRef(0)
+
   const load = useCallback(async () => {
-    setError(null)
+    const question = ++asked.current
     try {
-      setReport(await window.vellDesktop.team.get())
+      const answer = await window.vellDesktop.team.get()
+      if (question !== asked.current) return
+      setReport(answer)
+      setError(null)
     } catch (reason) {
       setError(formatIpcError(reason))
     }
@@ -27,24 +32,33 @@ export function TeamSettingsSection() {
     void useAppStore.getState().refreshTeamPackageStatus()
   }, [load])
 
-  if (error !== null) {
-    return (
-      <p role="alert" className="notice error team-settings-failure">
-        {t('teamSettings.loadFailed', { message: error })}
-      </p>
-    )
+  function takeSaved(saved: TeamSettingsReport): void {
+    // A report from before the save would bring the old settings back.
+    asked.current++
+    setReport(saved)
   }
+
+  const failure = error !== null && (
+    <p role="alert" className="notice error">
+      {t('teamSettings.loadFailed', { message: error })}
+    </p>
+  )
   if (!report) {
     return (
-      <p className="team-settings-loading" role="status" aria-label={t('common.loading')}>
-        <LoaderCircle className="spinning" />
-      </p>
+      <div className="team-settings">
+        {failure || (
+          <p className="team-settings-loading" role="status" aria-label={t('common.loading')}>
+            <LoaderCircle className="spinning" />
+          </p>
+        )}
+      </div>
     )
   }
   return (
     <div className="team-settings">
+      {failure}
       <PackageBox report={report} onChanged={load} />
-      <TeamForm report={report} onReport={setReport} />
+      <TeamForm report={report} onReport={takeSaved} />
     </div>
   )
 }

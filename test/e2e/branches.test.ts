@@ -85,9 +85,14 @@ test('an ignored file in the way of a switch is named and stays, and a message i
   await suggest()
   await eventually(() => expect(runs()).toHaveLength(2))
   await gone(runs()[0]!.pid)
+
+  // Whoever writes on keeps their own words, until they ask again.
+  const message = page.getByLabel('Commit message')
+  await message.fill('Mine')
   writeFileSync(release, '')
-  await eventually(async () => {
-    expect(await page.getByLabel('Commit message').inputValue()).toBe('Change a')
-  })
-  expect(runs()).toHaveLength(2)
+  await page.getByRole('button', { name: 'Suggest message', disabled: false }).waitFor()
+  expect(await message.inputValue()).toBe('Mine')
+  await page.getByRole('button', { name: 'Suggest message' }).click()
+  await eventually(async () => expect(await message.inputValue()).toBe('Change a'))
+  expect(runs()).toHaveLength(3)
 })

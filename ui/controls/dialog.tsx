@@ -69,7 +69,7 @@ export function DialogBox({
   closeTitle?: string
   /** For one that holds what somebody has written at length. */
   ignoresEscape?: boolean
-  /** While something runs that its end is waited for. */
+  /** While the dialog waits for the end of what it has begun. */
   closeDisabled?: boolean
 }) {
   const { t } = useTranslation()

@@ -6,7 +6,7 @@ import { readRequest } from './request'
 import sample from './sample.md?raw'
 import { findSkills, skillSteps } from './skills'
 import { ABOUT } from './slash-commands'
-import { answerTeamPrompt } from './team'
+import { answerTeamPrompt, beginTask } from './team'
 
 interface NextStep {
   label: string
@@ -208,6 +208,8 @@ const HELP = [
   '| Write | and it |',
   '| --- | --- |',
   ...SKILLS.map(({ usage, does }) => `| \`${usage}\` | ${does} |`),
+  '',
+  'With a team awake, write one such line for each teammate: they work through them in turn.',
 ].join('\n')
 
 const FIRST_STEPS = [
@@ -259,6 +261,7 @@ export const reply: Respond = async (run, prompt, agent) => {
   const request = readRequest(prompt.text)
   if (await answerTeamPrompt(turn)) return
   if (request.commitSubject) return run.say(request.commitSubject)
+  await beginTask(turn)
 
   if ((await followSkill(turn, request.text)) || (await obey(turn, request.text))) return
   if (request.wantsPlan) return planFor(turn, request.text)

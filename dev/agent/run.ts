@@ -216,8 +216,10 @@ export class Run {
     return message
   }
 
-  private async rest(): Promise<void> {
+  /** As long as it takes to write that many words. */
+  async rest(words = 1): Promise<void> {
     this.signal.throwIfAborted()
-    if (this.context.pace > 0) await pause(this.context.pace, undefined, { signal: this.signal })
+    const time = this.context.pace * words
+    if (time > 0) await pause(time, undefined, { signal: this.signal })
   }
 }

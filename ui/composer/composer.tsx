@@ -5,21 +5,25 @@ import './composer.css'
 import { Paperclip } from 'lucide-react'
 import { type ClipboardEvent, type KeyboardEvent, useRef } from 'react'
 import type { ComposerAttachment } from '../../shared/types/files'
+import { inBackground } from '../failures'
 import { useTranslation } from '../i18n'
 import { composePrompt, EMPTY_COMPOSER_DRAFT } from '../model/prompts/compose-prompt'
 import { isImeComposing } from '../shortcuts'
 import { StartError } from '../status/start-error'
 import { useAppStore } from '../store'
+import { shownTeam } from '../store/agent/teams'
 import { selectAgentLabel } from '../store/labels'
+import { ComposerTeamTasks } from '../teams/chain/composer-team-tasks'
 import { AttachmentChips } from './attachments/attachment-chips'
 import { AttachmentNotices } from './attachments/attachment-notices'
 import { droppedFile, pastedImage } from './attachments/sources'
 import { useFileDrop } from './attachments/use-file-drop'
 import { useMentions } from './popups/use-mentions'
 import { useSlashCommands } from './popups/use-slash-commands'
+import { ComposerStatusBar } from './strips/composer-status-bar'
 import { SubagentProgress } from './strips/subagent-progress'
-import { TurnActivityLine } from './strips/turn-activity-line'
 import { WaitingPrompts } from './strips/waiting-prompts'
+import { handToTeam } from './team/hand-to-team'
 import { typeText } from './text/edit-field'
 import { useDraft } from './text/use-draft'
 import { useFocusRequests } from './text/use-focus-requests'
@@ -29,12 +33,26 @@ import { useStopKey } from './use-stop-key'
 
 const NO_ATTACHMENTS: ComposerAttachment[] = []
 
-const stopTurn = () => void useAppStore.getState().abort()
+/** Stops the turn, and the team that works for it. */
+function stopTurn(): void {
+  const state = useAppStore.getState()
+  void state.abort()
+  const team = shownTeam(state)
+  if (team) inBackground(window.vellDesktop.teamActive.stop(team.runtimeId))
+}
+
+/** The team that prompts are for: none while another session is about to be shown. */
+function teamInCharge() {
+  const state = useAppStore.getState()
+  const isLeaving = state.awaitedWorkspaceId !== null || requestedSession() !== null
+  return isLeaving ? undefined : shownTeam(state)
+}
 
 /** Where prompts are written. Files dropped on `dropZone` are for it. */
 export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   const { t } = useTranslation()
   const field = useRef<HTMLTextAreaElement>(null)
+  const isHandingOver = useRef(false)
   const isStreaming = useAppStore((state) => state.isStreaming)
   const isAgentDown = useAppStore(
     ({ vellStatus }) => vellStatus === 'starting' || vellStatus === 'error',
@@ -68,20 +86,43 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
     closePopups()
   }
 
-  /** Empties the composer for a prompt on its way; null when there is nothing to send yet. */
-  function takePrompt() {
-    const state = useAppStore.getState()
-    const { attachmentReads, composerDrafts, vellStatus } = state
+  /** Empties the field for a prompt on its way; null when there is nothing to send yet. */
+  function takeText() {
+    const { attachmentReads, vellStatus, recordPrompt } = useAppStore.getState()
     const text = field.current?.value.trim()
     if (!text || attachmentReads > 0 || vellStatus === 'error') return null
-    state.recordPrompt(text)
+    recordPrompt(text)
     reset()
+    return text
+  }
+
+  function takePrompt() {
+    const state = useAppStore.getState()
+    const { composerDrafts } = state
+    const text = takeText()
+    if (text === null) return null
     state.saveComposerDraft(workspaceId, EMPTY_COMPOSER_DRAFT)
     state.setAttachmentError(null)
     return { text, attachments: composerDrafts[workspaceId]?.attachments ?? NO_ATTACHMENTS }
   }
 
+  /** True when a team is in charge. Attachments stay: only words are handed over. */
+  function handOver(): boolean {
+    const team = teamInCharge()
+    if (!team) return false
+    const text = team.state === 'active' && !isHandingOver.current && takeText()
+    if (text) {
+      isHandingOver.current = true
+      useAppStore.getState().saveComposerText(workspaceId, '')
+      void handToTeam(text, team).finally(() => {
+        isHandingOver.current = false
+      })
+    }
+    return true
+  }
+
   function sendNow() {
+    if (handOver()) return
     const state = useAppStore.getState()
     // The turn that is still shown belongs to the workspace that is being left.
     const isTurnHere = state.isStreaming && state.awaitedWorkspaceId === null
@@ -96,6 +137,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   }
 
   function send() {
+    if (handOver()) return
     if (useAppStore.getState().isStreaming) queue()
     else sendNow()
   }
@@ -164,7 +206,8 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
     <div className="composer">
       <StartError onRetry={() => void useAppStore.getState().startVell()} />
       <AttachmentNotices />
-      <TurnActivityLine onStop={stopTurn} />
+      <ComposerStatusBar onStop={stopTurn} />
+      <ComposerTeamTasks />
       <WaitingPrompts onEdit={editQueued} />
       <SubagentProgress />
       <div className={`composer-box${isDropTarget ? ' composer-box-target' : ''}`}>

@@ -1,12 +1,14 @@
-import { CornerDownLeft, Paperclip, Search, Square, StickyNote } from 'lucide-react'
+import { CornerDownLeft, Paperclip, Search, SendHorizontal, Square, StickyNote } from 'lucide-react'
 import { messageOf } from '../../shared/values'
 import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
+import { shownTeam } from '../store/agent/teams'
 import { isOffered } from '../store/views/offered'
 import { pickedFile, SUPPORTED_IMAGE_EXTENSIONS } from './attachments/sources'
 import { ModelSelector } from './pickers/model-selector'
 import { ComposerPermissionMenu } from './pickers/permission-menu'
+import { TeamSelector } from './pickers/team-selector'
 import { ThinkingLevelSelector } from './pickers/thinking-level-selector'
 
 export function ComposerToolbar({
@@ -21,6 +23,7 @@ export function ComposerToolbar({
   const { t } = useTranslation()
   const isStreaming = useAppStore((state) => state.isStreaming)
   const hasFailed = useAppStore((state) => state.vellStatus === 'error')
+  const teamState = useAppStore((state) => shownTeam(state)?.state)
   const isReading = useAppStore((state) => state.attachmentReads > 0)
   const isModelPickerOpen = useAppStore((state) => state.modelPickerOpen)
   const permissionMode = useAppStore((state) => state.settings?.permissionMode)
@@ -73,6 +76,7 @@ export function ComposerToolbar({
         </IconButton>
       )}
       <span className="composer-toolbar-space" />
+      <TeamSelector disabled={isAgentDown} />
       {/* Opening the list may start the agent, and it stays open meanwhile. */}
       {(!isAgentDown || isModelPickerOpen) && (
         <div className="composer-models">
@@ -94,12 +98,12 @@ export function ComposerToolbar({
         <button
           type="button"
           className="primary composer-action"
-          title={t('chat.sendButton.titleWithShortcut')}
-          aria-label={t('chat.sendButton.ariaLabel')}
-          disabled={hasFailed || isReading}
+          title={t(teamState ? 'team.active.dispatch' : 'chat.sendButton.titleWithShortcut')}
+          aria-label={t(teamState ? 'team.active.dispatch' : 'chat.sendButton.ariaLabel')}
+          disabled={hasFailed || isReading || teamState === 'starting'}
           onClick={onSend}
         >
-          <CornerDownLeft />
+          {teamState ? <SendHorizontal /> : <CornerDownLeft />}
         </button>
       )}
     </div>

@@ -36,6 +36,9 @@ export const CHAT_PANES: { [Name in Pane]?: ComponentType<ChatPanes[Name]> } = {
   projectPicker: lazily(
     async () => (await import('../composer/project-picker/project-picker')).ChatProjectPicker,
   ),
+  team: lazily<Closable>(
+    async () => (await import('../teams/log/team-member-panel')).TeamMemberPanel,
+  ),
   review: lazily(async () => (await import('../review/review-rail')).ReviewRail),
   terminal: lazily(async () => (await import('../terminal/terminal-panel')).TerminalPanel),
 }

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import type { WorkspaceActivationIntent } from '../../shared/types/workspace'
 import { inBackground } from '../failures'
+import { followTeammate } from './agent/teammate-turns'
 import { useAppStore } from './index'
 import { initialize } from './page-start'
 
@@ -30,6 +31,7 @@ export function subscribeToPushes(): () => void {
     bridge.onSessionRuntime(store.handleSessionRuntime),
     bridge.askUser.onPending(({ requests }) => store.setAskUserRequests(requests)),
     bridge.teamActive.onChanged(store.setActiveTeams),
+    bridge.onTeamMemberEvent(followTeammate),
     bridge.team.onPackageStatus(store.setTeamPackageStatus),
     bridge.onActivateWorkspace((intent) => {
       inBackground(bridge.workspace.takePendingActivation())

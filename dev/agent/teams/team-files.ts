@@ -1,7 +1,7 @@
-import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { withFileLock } from '../../../main/teams/folder/file-lock'
 import { type Json, readJson, writeJson } from '../../../resources/agent-extensions/src/files'
-import { withLock } from './lock'
 
 interface Task {
   id: string
@@ -41,6 +41,12 @@ function readTasks({ teamDir, taskListId }: Teammate): Task[] {
 
 const change = (me: Teammate, task: Task, changes: Partial<Task>) =>
   writeJson(taskFile(me, task.id), { ...task, ...changes, updatedAt: new Date().toISOString() })
+
+/** Changes a file of the team while no teammate and no application does. */
+function withLock<Result>(path: string, work: () => Result): Promise<Result> {
+  mkdirSync(dirname(path), { recursive: true })
+  return withFileLock(`${path}.lock`, async () => work())
+}
 
 /** The next task that this teammate may work on, marked as taken; never one of `tried`. */
 export async function takeTask(me: Teammate, tried: Set<string>): Promise<Task | undefined> {

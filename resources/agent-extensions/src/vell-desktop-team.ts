@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { withFileLock } from '../../../main/teams/folder/file-lock'
 import { type Json, readJson, writeJson } from './files'
 import type { AgentApi, AgentContext } from './interface'
 
@@ -68,14 +69,25 @@ async function waitFor(path: string, signal: AbortSignal): Promise<Json | null> 
 
 async function readInbox(_input: Json, context: AgentContext): Promise<string> {
   const { teamDir } = requireRoster(context)
-  const inbox = readJson(join(teamDir, 'mailboxes', 'team', 'inboxes', 'team-lead.json'))
-  const messages = Array.isArray(inbox) ? (inbox as Json[]) : []
-  const reports = messages.filter(
-    ({ from, text }) => from !== 'team-lead' && typeof text === 'string',
-  )
+  const path = join(teamDir, 'mailboxes', 'team', 'inboxes', 'team-lead.json')
+  if (!existsSync(path)) return 'No teammate has reported yet.'
+  const reports = await withFileLock(`${path}.lock`, async () => {
+    const inbox = readJson(path)
+    const messages = Array.isArray(inbox) ? (inbox as Json[]) : []
+    const isNews = ({ from, text, read }: Json) =>
+      from !== 'team-lead' && typeof text === 'string' && read !== true
+    const news = messages.filter(isNews)
+    if (news.length > 0) {
+      writeJson(
+        path,
+        messages.map((message) => (isNews(message) ? { ...message, read: true } : message)),
+      )
+    }
+    return news
+  })
   return (
     reports.map(({ from, timestamp, text }) => `${from} (${timestamp}):\n${text}`).join('\n\n') ||
-    'No teammate has reported yet.'
+    'No teammate has reported since you last asked.'
   )
 }
 
@@ -118,7 +130,7 @@ export default function team(agent: AgentApi): void {
   })
   agent.registerTool({
     name: 'team_inbox',
-    description: 'Reads what the teammates reported to you.',
+    description: 'Reads what the teammates have reported to you since you last asked.',
     parameters: { type: 'object', properties: {} },
     run: readInbox,
   })

@@ -24,8 +24,9 @@ export const ChatRows = memo(function ChatRows({
 }: {
   items: ChatRenderItem[]
   /** The message at which the reader left; without it, the end. */
-  startAt: string | undefined
-  onRetry: (messageId: string) => void
+  startAt?: string
+  /** Without it the conversation can only be read. */
+  onRetry?: (messageId: string) => void
 }) {
   const place =
     startAt === undefined ? -1 : items.findIndex((item) => messageIds(item).includes(startAt))
@@ -98,7 +99,7 @@ const ChatRow = memo(
     hideModelHeader: boolean
     joined: string
     isDrawnAtOnce: boolean
-    onRetry: (messageId: string) => void
+    onRetry: ((messageId: string) => void) | undefined
   }) {
     const [row, isFilled] = useFilling(isDrawnAtOnce)
     const [height] = useState(() => estimateHeight(item))
@@ -115,6 +116,7 @@ const ChatRow = memo(
               message={item.message}
               onRetry={onRetry}
               hideModelHeader={hideModelHeader}
+              readOnly={!onRetry}
             />
           ) : (
             <ToolGroupBubble

@@ -1,9 +1,17 @@
-import { File } from 'lucide-react'
-import { type RefObject, useEffect, useMemo, useState } from 'react'
+import { File, Users } from 'lucide-react'
+import { type ReactNode, type RefObject, useEffect, useMemo, useState } from 'react'
 import type { FileSearchResult } from '../../../shared/types/files'
 import { isPointerMovement } from '../../controls/pointer-movement'
 import { rankFileResults } from '../../files/search-results'
 import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import { shownTeam } from '../../store/agent/teams'
+import {
+  filterTeamMemberMentions,
+  runningTeammates,
+  type Teammate,
+  teamAssigneeMention,
+} from '../team/team-assignment'
 import { detectMention, type Mention, typeText } from '../text/edit-field'
 import { ComposerPopup } from './popup'
 import { useOptionList } from './use-option-list'
@@ -12,17 +20,31 @@ const SEARCH_DELAY_MS = 120
 const MAX_MENTION_RESULTS = 10
 const NO_FILES: FileSearchResult[] = []
 
-/** Offers files of the workspace for the "@" word at the caret. */
+type MentionItem = ({ kind: 'member' } & Teammate) | { kind: 'file'; file: FileSearchResult }
+
+/** The same list as long as the same teammates run, whatever else their team reports. */
+function useTeammates(): Teammate[] {
+  const told = useAppStore((state) => JSON.stringify(runningTeammates(shownTeam(state))))
+  return useMemo(() => JSON.parse(told), [told])
+}
+
+/** Offers the running teammates and files of the workspace for the "@" word at the caret. */
 export function useMentions(field: RefObject<HTMLTextAreaElement | null>) {
   const { t } = useTranslation()
   const [mention, setMention] = useState<Mention | null>(null)
   const [found, setFound] = useState(NO_FILES)
   // While a newer answer is awaited, the best of what is there comes first.
-  const files = useMemo(
-    () =>
-      mention ? rankFileResults(found, mention.query).slice(0, MAX_MENTION_RESULTS) : NO_FILES,
-    [found, mention],
-  )
+  const teammates = useTeammates()
+  const items = useMemo((): MentionItem[] => {
+    if (!mention) return []
+    const { query } = mention
+    const members = filterTeamMemberMentions(teammates, query)
+    const files = rankFileResults(found, query).slice(0, MAX_MENTION_RESULTS)
+    return [
+      ...members.map((member) => ({ kind: 'member' as const, ...member })),
+      ...files.map((file) => ({ kind: 'file' as const, file })),
+    ]
+  }, [teammates, found, mention])
 
   useEffect(() => {
     if (!mention?.query) {
@@ -42,14 +64,20 @@ export function useMentions(field: RefObject<HTMLTextAreaElement | null>) {
 
   const close = () => setMention(null)
 
-  function choose({ relativePath }: FileSearchResult) {
+  function choose(item: MentionItem) {
     if (field.current && mention) {
-      typeText(field.current, `@${relativePath} `, mention.start, field.current.selectionEnd)
+      const isMember = item.kind === 'member'
+      const text = isMember ? teamAssigneeMention(item.roleName) : `@${item.file.relativePath}`
+      typeText(field.current, `${text} `, mention.start, field.current.selectionEnd)
+      if (isMember) {
+        const { owner, roleName } = item
+        useAppStore.getState().setComposerAssignee({ owner, roleName })
+      }
     }
     close()
   }
 
-  const list = useOptionList(files, { choose, close })
+  const list = useOptionList(items, { choose, close })
   return {
     list,
     close,
@@ -62,27 +90,40 @@ export function useMentions(field: RefObject<HTMLTextAreaElement | null>) {
       <ComposerPopup
         list={list}
         label={t('palette.sections.files')}
-        hints={[t('chat.mentionPopup.insertHint')]}
+        hints={[
+          t('chat.mentionPopup.insertHint'),
+          ...(items[0]?.kind === 'member' ? [t('chat.mentionPopup.assignHint')] : []),
+        ]}
       >
-        {files.map((file, index) => (
+        {items.map((item, index) => (
           // biome-ignore lint/a11y/useKeyWithClickEvents: the field keeps the focus and has the keys
           // biome-ignore lint/a11y/useFocusableInteractive: the field points to the active option
           <div
-            key={file.path}
+            key={item.kind === 'member' ? `member-${item.owner}` : item.file.path}
             id={list.optionId(index)}
             className="result-row"
             role="option"
             aria-selected={index === list.index}
             onMouseDown={(event) => event.preventDefault()}
             onMouseMove={(event) => isPointerMovement(event) && list.setIndex(index)}
-            onClick={() => choose(file)}
+            onClick={() => choose(item)}
           >
-            <File />
-            <span className="result-name">{file.name}</span>
-            <span className="result-detail truncate">{file.relativePath}</span>
+            {item.kind === 'member' ? (
+              <Row icon={<Users />} name={item.roleName} detail={item.owner} />
+            ) : (
+              <Row icon={<File />} name={item.file.name} detail={item.file.relativePath} />
+            )}
           </div>
         ))}
       </ComposerPopup>
     ),
   }
 }
+
+const Row = ({ icon, name, detail }: { icon: ReactNode; name: string; detail: string }) => (
+  <>
+    {icon}
+    <span className="result-name">{name}</span>
+    <span className="result-detail truncate">{detail}</span>
+  </>
+)

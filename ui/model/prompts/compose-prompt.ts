@@ -2,6 +2,7 @@ import { formatAttachedFile, peelAttachedFiles } from '../../../shared/attached-
 import type { AgentImage } from '../../../shared/types/agent'
 import type { ComposerAttachment } from '../../../shared/types/files'
 import type { ChatImageAttachment, ChatMessage } from '../messages/types'
+import { ownWordsOf } from './own-words'
 
 /** What the composer holds: the text as typed and what is attached to it. */
 export interface ComposerDraft {
@@ -52,7 +53,7 @@ export function imagesOf({
 
 /** Takes a composed prompt apart again, so that one that was not sent can be edited and sent later. */
 export function draftOfPrompt({ message, options }: ComposedPrompt): ComposerDraft {
-  const { text, files } = peelAttachedFiles(message)
+  const { text, files } = peelAttachedFiles(ownWordsOf(message))
   const returned = (name: string, index: number) => `returned://${index}/${name}`
   return {
     text,

@@ -5,12 +5,14 @@ import type {
   TeamPackageActionResult,
   TeamPackageStatus,
   TeamRole,
+  TeamSnapshot,
   TeamSquad,
 } from '../../../shared/types/teams'
 import { whileShown } from '../shown/questions'
-import type { Slice } from '../store'
+import type { AppStore, Slice } from '../store'
+import { forgetTeammatesExcept } from './teammate-turns'
 
-interface TeamTranscriptSelection {
+export interface TeamTranscriptSelection {
   runtimeId: string
   memberName: string
   roleName: string
@@ -75,7 +77,10 @@ export const createTeamsSlice: Slice<TeamsSlice> = (set, get) => {
     teamTasksOpen: false,
     teamPackageStatus: null,
     teamPackageDismissedVersion: null,
-    setActiveTeams: (activeTeams) => set({ activeTeams }),
+    setActiveTeams: (activeTeams) => {
+      forgetTeammatesExcept(activeTeams)
+      set({ activeTeams })
+    },
     openTeamTranscript: async (selection) => {
       if (await get().setChatSidePanel('team')) set({ teamTranscriptSelection: selection })
     },
@@ -118,3 +123,9 @@ export const createTeamsSlice: Slice<TeamsSlice> = (set, get) => {
 function hasStages(team: { chain: TeamChain | null } | undefined): boolean {
   return Boolean(team?.chain?.tasks.length)
 }
+
+/** The team beside the session that is shown. */
+export const shownTeam = ({
+  activeSessionRuntimeId: id,
+  activeTeams,
+}: AppStore): TeamSnapshot | undefined => (id === null ? undefined : activeTeams[id])

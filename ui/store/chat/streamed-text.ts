@@ -19,7 +19,7 @@ export function forgetStreamedText(): void {
  * Puts a delta where it belongs: `offset` is the length of the text before it. Null when that text
  * never arrived here.
  */
-function placeStreamedDelta(
+export function placeStreamedDelta(
   current: string,
   delta: string,
   offset: number | undefined,

@@ -98,11 +98,12 @@ export function DiffViewer({ onClose }: { onClose?: () => void }) {
     return <Message title={t('diff.noChanges')} text={text} />
   }
 
+  const Heading = onClose ? 'h2' : 'h1'
   return (
     <section className="diff-viewer" aria-label={t('diff.heading')}>
       <header>
         <GitCompare />
-        <h2 className="truncate">{t('diff.heading')}</h2>
+        <Heading className="truncate">{t('diff.heading')}</Heading>
         <span className="badge">{t('diff.fileCount', { count: files.length })}</span>
         <IconButton
           title={t('diff.sessionFilter.description')}
@@ -138,7 +139,7 @@ export function DiffViewer({ onClose }: { onClose?: () => void }) {
             type="button"
             className="quiet"
             title={workingOnly ?? t('diff.discard.all')}
-            aria-label={t('diff.discard.all')}
+            aria-label={`${t('diff.discard.confirm')}: ${t('diff.discard.all')}`}
             disabled={!canDiscardAll}
             onClick={() => discard(files)}
           >

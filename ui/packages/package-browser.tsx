@@ -50,7 +50,7 @@ export function PackageBrowser() {
     <section className="page packages" aria-label={t('packages.title')}>
       <header className="page-heading packages-header">
         <Package />
-        <h2>{t('packages.title')}</h2>
+        <h1>{t('packages.title')}</h1>
         <div role="tablist" className="packages-tabs" aria-label={t('packages.title')}>
           {tabButton('installed', <Package />, t('packages.tabs.installed'), installed.length)}
           {tabButton('catalog', <Store />, t('packages.tabs.catalog'))}

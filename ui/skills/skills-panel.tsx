@@ -49,7 +49,7 @@ export function SkillsPanel() {
       <div className="skills-side">
         <header>
           <Sparkles />
-          <h2>{t('common.skills')}</h2>
+          <h1>{t('common.skills')}</h1>
           <span className="badge">{skills.length}</span>
           <IconButton
             title={t('common.refresh')}

@@ -1,0 +1,89 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type { AxeResults, RunOptions } from 'axe-core'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { converse, settled } from '../../dev/conversation'
+import { BUILTIN_THEMES } from '../../shared/themes/builtin-themes'
+import { resolveThemeVars } from '../../shared/themes/theme-vars'
+import type { View } from '../../ui/store/views/views'
+import { eventually } from '../eventually'
+import { createProject, openApp } from './app'
+
+/** The button that opens each view from the one before. */
+const VIEWS: Partial<Record<View, string | RegExp>> = {
+  chat: 'Chat',
+  sessions: 'Sessions',
+  timeline: 'Timeline',
+  notes: 'Notes',
+  packages: 'Packages',
+  skills: 'Skills',
+  diagnostics: 'Diagnostics',
+  settings: 'Settings',
+  home: 'Home',
+  diff: /README\.md/,
+}
+
+declare const axe: { run(root: Node, options: RunOptions): Promise<AxeResults> }
+
+const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+
+async function faultsOf(page: Page, options: RunOptions = {}): Promise<string[]> {
+  const { violations } = await page.evaluate(
+    (options) => axe.run(document, { ...options, resultTypes: ['violations'] }),
+    options,
+  )
+  return violations.flatMap(({ id, nodes }) =>
+    nodes.map(({ html, any }) => `${id}: ${html.slice(0, 200)} (${any[0]?.message ?? ''})`),
+  )
+}
+
+test('every view is fit for a screen reader, and can be read in every theme', {
+  timeout: 240_000,
+}, async () => {
+  const { home, folder } = createProject({ 'README.md': 'Hello' })
+  execFileSync('git', ['init', '--quiet', folder])
+  const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
+  // What fades or turns would be looked at half-way.
+  await page.addStyleTag({
+    content: '*, ::before, ::after { animation: none !important; transition: none !important }',
+  })
+  await page.getByText(/Vell running/).waitFor()
+  await converse(page, 'markdown')
+  await page.evaluate(checker)
+
+  const faults: string[] = []
+  for (const [view, name] of Object.entries(VIEWS)) {
+    await page.getByRole('button', { name, exact: true }).first().click()
+    await page.locator('h1:visible').first().waitFor()
+    await settled(page)
+    const found = await faultsOf(page)
+    for (const { id, file } of BUILTIN_THEMES) {
+      await page.evaluate(
+        ([vars, kind]) => {
+          const root = document.documentElement
+          for (const [name, value] of Object.entries(vars)) root.style.setProperty(name, value)
+          root.classList.toggle('light', kind === 'light')
+          root.style.colorScheme = kind
+        },
+        [resolveThemeVars(file), file.kind] as const,
+      )
+      const unreadable = await faultsOf(page, { runOnly: ['color-contrast'] })
+      found.push(...unreadable.map((fault) => `in ${id}, ${fault}`))
+    }
+    faults.push(...found.map((fault) => `${view}: ${fault}`))
+  }
+  expect(faults).toEqual([])
+
+  // The smallest window at a zoom of 200%.
+  await page.setViewportSize({ width: 400, height: 300 })
+  await page.keyboard.press('Control+n')
+  await page.getByText('Your technical director').waitFor()
+  const send = page.getByRole('button', { name: 'Send message' })
+  await eventually(async () => {
+    const { x, y, width, height } = (await send.boundingBox())!
+    expect(x + width).toBeLessThan(400)
+    expect(y + height).toBeLessThan(300)
+  })
+})

@@ -79,7 +79,11 @@ export default async function measureTerminal(): Promise<Figure[]> {
     return [
       toKnow('ms for 50 MB that nobody draws', bare),
       atMost('times that until the terminal has drawn them', ratio, 3),
-      atMost('characters of them lost on the way', ROUNDS * LINES * 'y\r\n'.length - received, 0),
+      atMost(
+        'characters of them lost on the way',
+        Math.max(0, ROUNDS * LINES * 'y\r\n'.length - received),
+        0,
+      ),
       atMost('seconds from Ctrl+C to the prompt', (performance.now() - interrupted) / 1000, 1),
     ]
   } finally {

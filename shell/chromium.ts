@@ -81,6 +81,8 @@ export function launchChromium(options: LaunchOptions): Chromium {
     ...(hasDisplay() ? [] : ['--headless=new']),
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
+    // Untrusted pages could misuse what draws 3D without a graphics card, so only tests ask for it.
+    ...(process.env.VELL_SHELL_SOFTWARE_3D ? ['--enable-unsafe-swiftshader'] : []),
     ...QUIET,
     ...options.switches,
   ]

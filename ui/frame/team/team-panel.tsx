@@ -1,5 +1,5 @@
 import './team-panel.css'
-import { UserCog, Users } from 'lucide-react'
+import { LayoutDashboard, UserCog, Users } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { type TextKey, useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
@@ -8,6 +8,12 @@ import { lazily } from '../lazily'
 
 /** The first one also stands in for a tab that isn't here. */
 const TABS: { id: TeamTab; label: TextKey; Icon: ComponentType; Panel: ComponentType }[] = [
+  {
+    id: 'dashboard',
+    label: 'team.tabs.dashboard',
+    Icon: LayoutDashboard,
+    Panel: lazily(async () => (await import('../../teams/room/team-dashboard')).TeamDashboard),
+  },
   {
     id: 'config',
     label: 'team.tabs.config',

@@ -32,8 +32,8 @@ test('pieces of text that arrive together are one event, in their place among ot
 
 test('a flood is read at the pace of the page, a busy turn at once', () => {
   const pace = new OutputPace(0)
-  expect(pace.restAfter(3000, 0)).toBe(0)
-  expect(pace.restAfter(600, 0)).toBe(600)
+  expect(pace.restAfter(1000, 0)).toBe(0)
+  expect(pace.restAfter(300, 0)).toBe(600)
   expect(pace.restAfter(0, 600)).toBe(0)
-  expect(pace.restAfter(2000, 60_000)).toBe(0)
+  expect(pace.restAfter(900, 60_000)).toBe(0)
 })

@@ -1,6 +1,6 @@
 /** The page takes so many events a second in its stride, and as many at once as a busy turn brings. */
-const EVENTS_A_SECOND = 1000
-const EVENTS_AT_ONCE = 3000
+const EVENTS_A_SECOND = 500
+const EVENTS_AT_ONCE = 1000
 
 /** Tells how long to leave an agent's output unread, so that it writes no faster than the page reads. */
 export class OutputPace {

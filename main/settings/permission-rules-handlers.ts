@@ -51,6 +51,16 @@ export function registerPermissionRulesHandlers({
     return workspace
   }
 
+  /** Each repository of a linked task is trusted by itself. */
+  const workspaceWith = (folder: string | undefined): Workspace =>
+    workspaceManager
+      .getWorkspaces()
+      .find(
+        (workspace) =>
+          workspace.kind === 'repoSet' &&
+          workspace.linkedTask.repos.some(({ workPath }) => workPath === folder),
+      ) ?? workspaceAt(folder)
+
   handle('permission-rules:get', async (scope, named) => {
     try {
       checkScope(scope)
@@ -109,12 +119,16 @@ export function registerPermissionRulesHandlers({
     }
   })
 
-  handle('permission-rules:workspace-status', () => buildWorkspaceRulesStatus(activeFolder()))
+  handle('permission-rules:workspace-status', (ofPanels) =>
+    buildWorkspaceRulesStatus(
+      ofPanels === true ? workspaceManager.getActivePanelRoot() : activeFolder(),
+    ),
+  )
 
   handle('permission-rules:set-workspace-trust', async (trusted, folder) => {
     check(typeof trusted === 'boolean', 'trusted must be a boolean')
-    const workspace = workspaceAt(folder)
-    const { path } = workspace
+    const workspace = workspaceWith(folder)
+    const path = folder ?? workspace.path
     if (trusted !== workspaceTrustStore.isTrusted(path)) {
       await (trusted ? workspaceTrustStore.trust(path) : workspaceTrustStore.revoke(path))
       await restartAgents(workspace)

@@ -138,6 +138,26 @@ test('trust goes to the folder that was asked about, whichever is shown by now',
   await expect(request('permission-rules:set-workspace-trust', true, '/gone')).rejects.toThrow()
 })
 
+test('in a linked task the repository shown is trusted, and no other', async () => {
+  const members = ['front', 'back'].map((name) => ({
+    name,
+    sourcePath: repo(name, { a: 'a' }),
+    role: name === 'front' ? ('main' as const) : ('linked' as const),
+  }))
+  const set = { id: 'set', name: 'Shop', createdAt: 0, updatedAt: 0, members }
+  const task = await manager.createLinkedTaskWorkspace(set, { mode: 'isolated' })
+  manager.setActiveWorkspace(task.id)
+  manager.focusLinkedRepo(task.id, 'back')
+  const [front, back] = task.linkedTask.repos.map(({ workPath }) => workPath)
+  const status = await request('permission-rules:workspace-status', true)
+  expect(status).toMatchObject({ workspacePath: back, trusted: false })
+  manager.focusLinkedRepo(task.id, 'front')
+  const answer = await request('permission-rules:set-workspace-trust', true, back)
+  expect(answer).toMatchObject({ workspacePath: back, trusted: true })
+  const shown = await request('permission-rules:workspace-status', true)
+  expect(shown).toMatchObject({ workspacePath: front, trusted: false })
+})
+
 test('a file to import is read up to its limit', async () => {
   mkdirSync(path('import'))
   const file = path('import/rules.json')

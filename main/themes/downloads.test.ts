@@ -4,7 +4,7 @@ import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { joinPracticeInternet } from '../../dev/practice-site/internet.js'
 import { type PracticeSite, startPracticeSite } from '../../dev/practice-site/site'
 import { fetchGalleryImage, fetchGalleryThemes } from './gallery'
@@ -90,6 +90,14 @@ test('an endless theme is cut off soon after its limit, and nothing is saved', a
   // What the sockets hold in between may have left by then.
   expect(sent - atEnd).toBeLessThan(1024 * 1024)
   expect(readdirSync(folder)).toEqual([])
+})
+
+test('a body that never ends in time is given up', async () => {
+  site.serve(`${HOST}/slow.json`, (_, response) => void response.write('{'))
+  const limit = AbortSignal.timeout.bind(AbortSignal)
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => limit(1000))
+  onTestFinished(() => void vi.restoreAllMocks())
+  await expect(installThemeFromUrl(folder, `${HOST}/slow.json`)).rejects.toThrow(/timeout/)
 })
 
 test('the gallery lists what can be used, and installs it', async () => {

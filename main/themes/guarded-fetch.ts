@@ -15,13 +15,17 @@ async function get(url: URL): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const sent = request(url, {
       agent: false,
-      // Covers the body too.
       signal,
       lookup: (_host, { all }, done) =>
         all ? done(null, addresses) : done(null, addresses[0]!.address, addresses[0]!.family),
     })
     sent.once('error', (error) => reject(signal.aborted ? signal.reason : error))
-    sent.once('response', resolve).end()
+    sent.once('response', (response) => {
+      // The limit covers the body too, whose reader learns why it ends.
+      signal.addEventListener('abort', () => response.destroy(signal.reason))
+      resolve(response)
+    })
+    sent.end()
   })
 }
 

@@ -210,9 +210,10 @@ export interface BridgeRequests {
   ) => ActionResult
   'permission-rules:import': () => DialogResult<{ rules: PermissionRule[] }>
   'permission-rules:export': (rules: PermissionRule[]) => DialogResult
-  'permission-rules:workspace-status': () => WorkspaceRulesStatus
+  /** Of the active workspace, or of the folder that the panels show: a linked task has several. */
+  'permission-rules:workspace-status': (ofPanels?: boolean) => WorkspaceRulesStatus
   'permission-rules:remove-workspace': (folder?: string) => ActionResult
-  /** Of the active workspace, unless a workspace's folder is named. */
+  /** Of the active workspace, unless the folder of a workspace or of a repository in one is named. */
   'permission-rules:set-workspace-trust': (
     trusted: boolean,
     folder?: string,

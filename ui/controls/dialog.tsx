@@ -49,6 +49,7 @@ export function DialogBox({
   prompt,
   children,
   onCancel,
+  onEscape,
   hide,
   wide = false,
   hidden = false,
@@ -61,6 +62,8 @@ export function DialogBox({
   prompt: string
   children: ReactNode
   onCancel: () => void
+  /** Where Escape goes only one step back. */
+  onEscape?: () => void
   hide?: { title: string; run: () => void }
   wide?: boolean
   hidden?: boolean
@@ -76,7 +79,7 @@ export function DialogBox({
   const box = useRef<HTMLDialogElement>(null)
   const headingId = useId()
   useModalFocus(box, { isShown: !hidden, unasked })
-  const dismiss = hide?.run ?? onCancel
+  const dismiss = onEscape ?? hide?.run ?? onCancel
 
   useEffect(() => {
     // Ahead of all others: the same key stops the turn that the dialog may be about.

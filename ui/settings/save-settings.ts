@@ -12,6 +12,8 @@ const SCOPES: readonly PermissionScope[] = ['global', 'workspace']
 export interface SaveOutcome {
   /** Everything that was sent is saved. */
   saved: boolean
+  /** The settings are, whatever became of the rules. */
+  areSettingsSaved: boolean
   error?: string
   rulesProblem?: RulesProblem
 }
@@ -43,8 +45,7 @@ async function saveRules({ scope, rules, folder }: EditedRules): Promise<RulesPr
       text: t(`settings.permissionRules.saveError_${scope}`, { error: answer.error }),
     }
   }
-  const { permissionRulesDrafts, setPermissionRulesDraft } = useAppStore.getState()
-  if (permissionRulesDrafts[scope] === rules) setPermissionRulesDraft(scope, null)
+  useAppStore.getState().settlePermissionRulesDraft(scope, rules)
   return null
 }
 
@@ -53,7 +54,7 @@ export async function saveSettingsForm(sizes: SettingsForm['sizes']): Promise<Sa
   const edited = editedRules()
   for (const { scope, rules } of edited) {
     const text = validateRuleList(rules)
-    if (text) return { saved: false, rulesProblem: { scope, text } }
+    if (text) return { ...NOT_SAVED, rulesProblem: { scope, text } }
   }
   const { settingsDraft, saveSettings, settleSettingsDraft, loadSettings, loadAgentInstallInfo } =
     useAppStore.getState()
@@ -61,33 +62,50 @@ export async function saveSettingsForm(sizes: SettingsForm['sizes']): Promise<Sa
   try {
     failedEffects = await saveSettings({ ...settingsDraft, ...sizes })
   } catch (error) {
-    const reason = { error: formatIpcError(error) }
-    return { saved: false, error: t('settings.actions.saveFailed', reason) }
+    return notSaved(error)
   }
   settleSettingsDraft(settingsDraft)
   await loadSettings()
   inBackground(loadAgentInstallInfo())
   for (const scope of edited) {
     const rulesProblem = await saveRules(scope)
-    if (rulesProblem) return { saved: false, rulesProblem }
+    if (rulesProblem) return { saved: false, areSettingsSaved: true, rulesProblem }
   }
-  return { saved: true, ...effectsNotice(failedEffects) }
+  return savedOutcome(failedEffects)
 }
 
+/** Puts the defaults in force. The rules files stay as they are, and only their edits go. */
 export async function resetSettings(): Promise<SaveOutcome> {
-  const { saveSettings, clearSettingsDraft, loadSettings } = useAppStore.getState()
+  const {
+    settingsDraft,
+    permissionRulesDrafts,
+    saveSettings,
+    settleSettingsDraft,
+    settlePermissionRulesDraft,
+    loadSettings,
+  } = useAppStore.getState()
   try {
     const failedEffects = await saveSettings(PAGE_DEFAULT_SETTINGS)
-    clearSettingsDraft()
+    settleSettingsDraft(settingsDraft)
+    for (const scope of SCOPES) settlePermissionRulesDraft(scope, permissionRulesDrafts[scope])
     await loadSettings()
-    return { saved: true, ...effectsNotice(failedEffects) }
+    return savedOutcome(failedEffects)
   } catch (error) {
-    const reason = { error: formatIpcError(error) }
-    return { saved: false, error: t('settings.actions.saveFailed', reason) }
+    return notSaved(error)
   }
 }
 
-const effectsNotice = (failedEffects: string[]) =>
-  failedEffects.length > 0 && {
+const NOT_SAVED = { saved: false, areSettingsSaved: false }
+
+const notSaved = (error: unknown): SaveOutcome => ({
+  ...NOT_SAVED,
+  error: t('settings.actions.saveFailed', { error: formatIpcError(error) }),
+})
+
+const savedOutcome = (failedEffects: string[]): SaveOutcome => ({
+  saved: true,
+  areSettingsSaved: true,
+  ...(failedEffects.length > 0 && {
     error: t('settings.actions.effectFailed', { error: failedEffects.join(' ') }),
-  }
+  }),
+})

@@ -41,10 +41,10 @@ export function SettingsPanel() {
       </SettingsFormContext>
       <SettingsFooter
         sizes={sizes}
-        onOutcome={({ rulesProblem: problem = null }, sent) => {
+        onOutcome={({ areSettingsSaved, rulesProblem: problem = null }, sent) => {
           setRulesProblem(problem)
           // A slider moved meanwhile is for the next time.
-          setSizes((now) => (now === sent ? {} : now))
+          if (areSettingsSaved) setSizes((now) => (now === sent ? {} : now))
         }}
       />
     </section>
@@ -78,7 +78,7 @@ function SettingsFooter({
     run(
       work.then((result) => {
         setOutcome(result)
-        onOutcome(result, result.error && !result.saved ? {} : sizes)
+        onOutcome(result, sizes)
       }),
     )
 

@@ -7,7 +7,7 @@ import { IconButton } from '../controls/icon-button'
 import { focusBehindLayers } from '../controls/modal-focus'
 import { ResizeHandle } from '../controls/resize-handle'
 import { useTranslation } from '../i18n'
-import { useAppliedThemeId } from '../model/themes/apply-theme'
+import { useShownTheme } from '../model/themes/apply-theme'
 import { useAppStore } from '../store'
 import { settingOf } from '../store/settings/setting'
 import type { AppStore } from '../store/store'
@@ -38,7 +38,7 @@ export function TerminalSession({
   const [shellLabel, setShellLabel] = useState<string | null>(null)
   const fontSize = useAppStore(selectTerminalFontSize)
   const toggleTerminal = useAppStore((state) => state.toggleTerminal)
-  const themeId = useAppliedThemeId()
+  const theme = useShownTheme()
   const menu = useContextMenu()
 
   useLayoutEffect(() => {
@@ -75,10 +75,10 @@ export function TerminalSession({
     view.current!.fitToSize()
   }, [fontSize])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the colours are the applied theme's
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the colours are the shown theme's
   useEffect(() => {
     view.current!.terminal.options.theme = buildTerminalTheme()
-  }, [themeId])
+  }, [theme])
 
   function toggleMaximized() {
     setMaximized(!isMaximized)

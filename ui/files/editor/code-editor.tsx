@@ -2,8 +2,7 @@ import './code-editor.css'
 import { type ChangeSpec, Compartment, EditorState, type Text } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { useLayoutEffect, useRef } from 'react'
-import { useAppliedThemeId } from '../../model/themes/apply-theme'
-import { isLightTheme } from '../../model/themes/registry'
+import { useShownTheme } from '../../model/themes/apply-theme'
 import { useAppStore } from '../../store'
 import { settingOf } from '../../store/settings/setting'
 import { getCodeEditorLanguageExtensions } from '../editor-languages'
@@ -48,7 +47,7 @@ export function CodeEditor(props: CodeEditorProps) {
   const latest = useRef(props)
   const container = useRef<HTMLDivElement>(null)
   const editor = useRef<Editor>(null)
-  const isDark = !isLightTheme(useAppliedThemeId() ?? '')
+  const isDark = useShownTheme()?.kind !== 'light'
   const { diff, error } = useGitDiff(filePath, savedValue)
   const fontSize = useAppStore((state) => settingOf(state, 'codeEditorFontSize'))
 

@@ -1,6 +1,7 @@
 import './preview.css'
 import { Code, Eye, FileText, RotateCcw, Save, ShieldAlert, X } from 'lucide-react'
 import { lazy, Suspense, useEffect, useState } from 'react'
+import type { WorkspaceRulesStatus } from '../../../shared/types/permissions'
 import { MarkdownRenderer } from '../../chat/markdown/markdown-renderer'
 import { IconButton } from '../../controls/icon-button'
 import { inBackground } from '../../failures'
@@ -137,30 +138,26 @@ function OpenFile({ path, relativePath, name }: PreviewTarget) {
 /** The file as it is on disk, drawn anew after each save. */
 function HtmlPreview({ path, name, saves }: { path: string; name: string; saves: number }) {
   const { t } = useTranslation()
-  const [isTrusted, setIsTrusted] = useState<boolean | null>(null)
+  const [rules, setRules] = useState<WorkspaceRulesStatus | null>(null)
   const [trustGiven, setTrustGiven] = useState(0)
+  const folder = rules?.workspacePath
 
   useEffect(() => {
-    inBackground(
-      window.vellDesktop.permissionRules
-        .workspaceStatus()
-        .then(({ trusted }) => setIsTrusted(trusted)),
-    )
+    inBackground(window.vellDesktop.permissionRules.workspaceStatus(true).then(setRules))
   }, [])
 
-  async function trustWorkspace(): Promise<void> {
-    const { trusted } = await window.vellDesktop.permissionRules.setWorkspaceTrust(true)
-    setIsTrusted(trusted)
+  async function trustFolder(folder: string): Promise<void> {
+    setRules(await window.vellDesktop.permissionRules.setWorkspaceTrust(true, folder))
     setTrustGiven((count) => count + 1)
   }
 
   return (
     <>
-      {isTrusted === false && (
+      {folder && !rules?.trusted && (
         <div className="file-preview-trust notice warning small">
           <ShieldAlert className="file-preview-icon" />
           <span>{t('files.preview.scriptsDisabledNotice')}</span>
-          <button type="button" onClick={() => inBackground(trustWorkspace())}>
+          <button type="button" onClick={() => inBackground(trustFolder(folder))}>
             {t('permissionRules.trustWorkspaceButton')}
           </button>
         </div>

@@ -11,10 +11,10 @@ import {
 } from './registry'
 
 let appliedVarKeys: string[] = []
-let appliedThemeId: string | undefined
+let shownTheme: ThemeFile | undefined
 let previewActive = false
 let watchingSystem = false
-const appliedThemeListeners = new Set<() => void>()
+const shownThemeListeners = new Set<() => void>()
 
 function applyThemeVars(
   target: HTMLElement,
@@ -31,20 +31,23 @@ function paintTheme(file: ThemeFile): void {
   appliedVarKeys = applyThemeVars(root, resolveThemeVars(file), appliedVarKeys)
   root.classList.toggle('light', file.kind === 'light')
   root.style.colorScheme = file.kind
+  shownTheme = file
+  for (const listener of [...shownThemeListeners]) listener()
 }
 
-/** Shows a theme that is being edited, until one is applied. */
+/** Shows a theme that is being edited, whatever is applied until the preview ends. */
 export function previewTheme(file: ThemeFile): void {
   previewActive = true
   paintTheme(file)
 }
 
-function applyTheme(themeId: string): void {
-  const { id, file } = registeredOrFallback(resolveThemeId(themeId))
+export function endThemePreview(settings: ThemeSettings): void {
   previewActive = false
-  paintTheme(file)
-  appliedThemeId = id
-  for (const listener of [...appliedThemeListeners]) listener()
+  applyThemeSettings(settings)
+}
+
+function applyTheme(themeId: string): void {
+  if (!previewActive) paintTheme(registeredOrFallback(resolveThemeId(themeId)).file)
 }
 
 export function applyThemeSettings(settings: ThemeSettings): void {
@@ -52,22 +55,22 @@ export function applyThemeSettings(settings: ThemeSettings): void {
   applyTheme(settings.theme)
 }
 
-const getAppliedThemeId = () => appliedThemeId
+const getShownTheme = () => shownTheme
 
-export function subscribeAppliedTheme(listener: () => void): () => void {
-  appliedThemeListeners.add(listener)
-  return () => appliedThemeListeners.delete(listener)
+export function subscribeShownTheme(listener: () => void): () => void {
+  shownThemeListeners.add(listener)
+  return () => shownThemeListeners.delete(listener)
 }
 
-export function useAppliedThemeId(): string | undefined {
-  return useSyncExternalStore(subscribeAppliedTheme, getAppliedThemeId, getAppliedThemeId)
-}
+/** For what can't follow the style variables by itself. An edited theme is another one. */
+export const useShownTheme = (): ThemeFile | undefined =>
+  useSyncExternalStore(subscribeShownTheme, getShownTheme)
 
 export function watchSystemTheme(getEffectiveThemeId: () => string): void {
   if (watchingSystem) return
   watchingSystem = true
   matchMedia(DARK_SCHEME_QUERY).addEventListener('change', () => {
-    if (!previewActive && getEffectiveThemeId() === SYSTEM_THEME_ID) applyTheme(SYSTEM_THEME_ID)
+    if (getEffectiveThemeId() === SYSTEM_THEME_ID) applyTheme(SYSTEM_THEME_ID)
   })
 }
 

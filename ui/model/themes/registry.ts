@@ -77,7 +77,3 @@ export function registeredOrFallback(themeId: string): ThemeEntry {
   if (file) return { id: themeId, file }
   return { id: FALLBACK_THEME_ID, file: registry.get(FALLBACK_THEME_ID)! }
 }
-
-export function isLightTheme(themeId: string): boolean {
-  return registry.get(resolveThemeId(themeId))?.kind === 'light'
-}

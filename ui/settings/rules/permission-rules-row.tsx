@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { PermissionScope } from '../../../shared/types/permissions'
+import { formatIpcError } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { SettingsRow } from '../controls'
@@ -33,8 +34,11 @@ export function PermissionRulesRow() {
 
   async function importRules() {
     const answer = await permissionRules.importFromFile()
-    if (answer.ok) change(answer.rules)
-    else if (!('canceled' in answer)) {
+    // They were meant for the project that was open when the dialog was.
+    const isMeant = scope === 'global' || useAppStore.getState().activeWorkspace?.path === folder
+    if (answer.ok) {
+      if (isMeant) change(answer.rules)
+    } else if (!('canceled' in answer)) {
       report(answer.error || t('settings.permissionRules.importFailed'))
     }
   }
@@ -105,9 +109,11 @@ export function PermissionRulesRow() {
         workspaceTrusted={status?.trusted ?? false}
         workspaceHasAllowRules={status?.hasAllowRules ?? false}
         onSetWorkspaceTrust={(trusted) =>
-          permissionRules
-            .setWorkspaceTrust(trusted, folder)
-            .then(setStatus, (error) => report(String(error)))
+          permissionRules.setWorkspaceTrust(trusted, folder).then(setStatus, (error) => {
+            // The trust may be given all the same, and only an agent not have come back.
+            reload()
+            report(formatIpcError(error))
+          })
         }
         loadError={saved[scope].loadError}
         actionError={rulesProblem?.scope === scope ? rulesProblem.text : null}

@@ -45,7 +45,7 @@ export function useSavedRules(
     ]).then(([global, workspace, answered]) => {
       if (!isLatest) return
       setRead({ folder, global, workspace })
-      setStatus(answered?.workspacePath === (folder ?? null) ? answered : null)
+      setStatus(answered)
     })
     return () => {
       isLatest = false
@@ -56,5 +56,6 @@ export function useSavedRules(
   // Until the rules of another workspace are here, none are shown.
   const isOwn = read.folder === folder
   const saved = { global: read.global, workspace: isOwn ? read.workspace : EMPTY }
-  return { saved, status: isOwn ? status : null, setStatus, reload }
+  const isStatusOwn = status?.workspacePath === (folder ?? null)
+  return { saved, status: isStatusOwn ? status : null, setStatus, reload }
 }

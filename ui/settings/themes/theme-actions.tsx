@@ -6,7 +6,6 @@ import { formatIpcError } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { isBuiltinThemeId, registeredTheme, resolveThemeId } from '../../model/themes/registry'
 import { useAppStore } from '../../store'
-import { loadUserThemes } from '../../store/settings/user-themes'
 import { SettingsRow } from '../controls'
 import { useSetting } from '../form'
 import { ThemeEditor } from './theme-editor'
@@ -29,6 +28,7 @@ export function ThemeActions() {
   const { isBusy, run } = useBusy()
   const isOwn = registeredTheme(theme) !== undefined && !isBuiltinThemeId(theme)
   const { themes } = window.vellDesktop
+  const { loadSettings, requestConfirm } = useAppStore.getState()
 
   /** Runs one action at a time, and tells why it failed. A dismissed dialog changes nothing. */
   const act = (work: () => Promise<Answer>) =>
@@ -80,7 +80,7 @@ export function ThemeActions() {
   }
 
   async function deleteTheme() {
-    const isWanted = await useAppStore.getState().requestConfirm({
+    const isWanted = await requestConfirm({
       title: t('settings.theme.deleteConfirmTitle'),
       message: t('settings.theme.deleteConfirmMessage', {
         themeName: registeredTheme(theme)?.name ?? theme,
@@ -90,9 +90,8 @@ export function ThemeActions() {
     })
     if (!isWanted) return
     await act(async () => {
-      await leaveTheme(theme, null)
       await themes.delete(theme)
-      await loadUserThemes()
+      await leaveTheme(theme, null).finally(loadSettings)
       return { ok: true }
     })
   }
@@ -167,7 +166,8 @@ export function ThemeActions() {
           onSaved={(warning) => {
             setMessage(warning)
             setEdited(null)
-            void loadUserThemes()
+            // The next start begins in its colours too.
+            void loadSettings()
           }}
         />
       )}

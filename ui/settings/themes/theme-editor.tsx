@@ -13,7 +13,7 @@ import { IconButton } from '../../controls/icon-button'
 import { useBusy } from '../../controls/use-busy'
 import { formatIpcError } from '../../failures'
 import { t as translate, useTranslation } from '../../i18n'
-import { applyThemeSettings, previewTheme } from '../../model/themes/apply-theme'
+import { endThemePreview, previewTheme } from '../../model/themes/apply-theme'
 import { registerThemes, themeDisplayName } from '../../model/themes/registry'
 import {
   ADVANCED_TOKENS,
@@ -79,7 +79,7 @@ export function ThemeEditor({ baseTheme, baseId, isUserTheme, onClose, onSaved }
     // Live: it always tells what the page makes of the draft.
     setShown(getComputedStyle(document.documentElement))
   }, [draft])
-  useEffect(() => () => applyThemeSettings(themeSettings()), [])
+  useEffect(() => () => endThemePreview(themeSettings()), [])
 
   const close = () => {
     if (!isBusy) onClose()
@@ -97,6 +97,8 @@ export function ThemeEditor({ baseTheme, baseId, isUserTheme, onClose, onSaved }
       <DialogBox
         wide
         prompt={t(isUserTheme ? 'themes.editor.editTitle' : 'themes.editor.createTitle')}
+        closeTitle={t('common.close')}
+        closeDisabled={isBusy}
         onCancel={close}
       >
         <div className="theme-editor">

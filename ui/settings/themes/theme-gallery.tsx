@@ -68,7 +68,9 @@ export function ThemeGallery({ onClose }: { onClose: () => void }) {
         key={detail?.url ?? ''}
         wide
         prompt={detail?.name ?? t('themes.gallery.title')}
-        onCancel={detail ? back : onClose}
+        closeTitle={t('common.close')}
+        onCancel={onClose}
+        onEscape={detail ? back : onClose}
       >
         {detail ? (
           <ThemeDetail theme={detail} installs={installs} onBack={back} />
@@ -121,8 +123,9 @@ function GalleryList({
   return (
     <>
       <ul className="theme-gallery">
-        {themes.slice(0, visibleCount).map((theme) => (
-          <li key={theme.url} className="card">
+        {themes.slice(0, visibleCount).map((theme, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: an index may name a theme twice
+          <li key={at} className="card">
             {theme.theme && <ThemePreview theme={theme.theme} />}
             <div className="settings-line">
               <button

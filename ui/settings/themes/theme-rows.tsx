@@ -1,6 +1,7 @@
 import type { ThemeKind } from '../../../shared/types/themes'
 import { useTranslation } from '../../i18n'
 import {
+  registeredOrFallback,
   resolveSystemThemeSlot,
   SYSTEM_THEME_ID,
   themeDisplayName,
@@ -19,7 +20,10 @@ export function ThemeRows() {
   return (
     <>
       <SettingsRow label={t('settings.theme.label')} description={t('settings.theme.description')}>
-        <SelectField value={theme} onChange={(chosen) => chooseThemes({ theme: chosen })}>
+        <SelectField
+          value={theme === SYSTEM_THEME_ID ? theme : registeredOrFallback(theme).id}
+          onChange={(chosen) => chooseThemes({ theme: chosen })}
+        >
           <option value={SYSTEM_THEME_ID}>{t('settings.theme.systemOption')}</option>
           <ThemeOptions />
         </SelectField>

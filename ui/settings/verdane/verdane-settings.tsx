@@ -3,7 +3,7 @@ import { Check, Download, ExternalLink, KeyRound, LoaderCircle, Trash2 } from 'l
 import { type FormEvent, useEffect, useState } from 'react'
 import type { VerdaneStatus } from '../../../shared/types/extensions'
 import { IconButton } from '../../controls/icon-button'
-import { formatIpcError } from '../../failures'
+import { formatIpcError, inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 
 const VERDANE_LINKS = {
@@ -180,7 +180,7 @@ const DocLink = ({ url, label }: { url: string; label: string }) => (
   <button
     type="button"
     className="quiet"
-    onClick={() => void window.vellDesktop.system.openExternal(url)}
+    onClick={() => inBackground(window.vellDesktop.system.openExternal(url))}
   >
     <ExternalLink />
     {label}

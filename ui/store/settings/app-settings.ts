@@ -23,9 +23,9 @@ export interface SettingsSlice {
   saveSettings: (patch: Partial<AppSettings>) => Promise<string[]>
   setSettingsDraft: (patch: Partial<AppSettings>) => void
   setPermissionRulesDraft: (scope: PermissionScope, rules: PermissionRule[] | null) => void
-  clearSettingsDraft: () => void
   /** Ends those drafts that are still what was saved. */
   settleSettingsDraft: (saved: Partial<AppSettings>) => void
+  settlePermissionRulesDraft: (scope: PermissionScope, saved: PermissionRule[] | null) => void
   updateSkillGroups: (change: (groups: SkillGroup[]) => SkillGroup[]) => Promise<void>
   saveSidebarWidth: (width: number) => Promise<void>
   toggleSessionGroupCollapsed: (projectPath: string) => Promise<void>
@@ -68,8 +68,6 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
         ? {}
         : { permissionRulesDrafts: { ...permissionRulesDrafts, [scope]: rules } },
     ),
-  clearSettingsDraft: () =>
-    set({ settingsDraft: {}, permissionRulesDrafts: { global: null, workspace: null } }),
   settleSettingsDraft: (saved) =>
     set(({ settingsDraft }) => ({
       settingsDraft: Object.fromEntries(
@@ -78,6 +76,9 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
         ),
       ),
     })),
+  settlePermissionRulesDraft: (scope, saved) => {
+    if (get().permissionRulesDrafts[scope] === saved) get().setPermissionRulesDraft(scope, null)
+  },
   updateSkillGroups: async (change) => {
     const { settings } = get()
     if (!settings) return

@@ -79,6 +79,8 @@ export const createModelFilesSlice: Slice<ModelFilesSlice> = (set, get) => ({
       const { error, isOutdated } = written
       return { ok: false, errors: [error || t('store.messages.writeFailed')], isOutdated }
     }
+    // Until it is read again, the file is known to hold this.
+    if (get().customModelsFile?.file === location.file) set({ customModels: config })
     const newer = get().customModelsDrafts[location.file]
     if (newer && newer.rows !== rows) {
       // What was typed meanwhile now stands on the file as it was written.
@@ -87,7 +89,7 @@ export const createModelFilesSlice: Slice<ModelFilesSlice> = (set, get) => ({
       get().editCustomModels({ location, basis: config, rows: rebased })
     } else get().dropCustomModelsDraft(location.file)
     await get().loadCustomModels()
-    await get().loadBuiltinModels(true)
+    void get().loadBuiltinModels(true)
     return { ok: true }
   },
   editCustomModels: (draft) =>

@@ -1,4 +1,12 @@
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -99,6 +107,18 @@ test("the agent's own catalogue tells which providers are ready", async () => {
       { id: 'practice', ready: true, models: [{ id: 'practice-1', name: 'practice-1', ...model }] },
     ],
   })
+})
+
+test('the catalogue is read again only when that is asked for', async () => {
+  const log = join(home, 'starts')
+  const note = `require('node:fs').appendFileSync(${JSON.stringify(log)}, process.argv.at(-1) + '\\n');`
+  vi.stubEnv('NODE_OPTIONS', `--require=${put('note.cjs', note)}`)
+  const starts = () => (existsSync(log) ? readFileSync(log, 'utf8').trim().split('\n') : [])
+  await request('models:builtin-read')
+  expect(starts()).toEqual([])
+  await request('models:builtin-read', true)
+  expect(starts()).toEqual([catalogModule, '--list-models'])
+  vi.stubEnv('NODE_OPTIONS', undefined)
 })
 
 test('the models file is the one that is there, as it was when the editing began', async () => {

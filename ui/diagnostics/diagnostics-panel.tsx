@@ -51,7 +51,9 @@ export function DiagnosticsPanel() {
           </IconButton>
         </span>
       </header>
-      {error ? (
+      {isLoading && !report ? (
+        <LoaderCircle className="spinning diagnostics-loading" />
+      ) : error ? (
         <div role="alert" className="notice error diagnostics-failure">
           <TriangleAlert />
           <strong>{t('diagnostics.loadErrorTitle')}</strong>
@@ -60,10 +62,8 @@ export function DiagnosticsPanel() {
             {t('common.retry')}
           </button>
         </div>
-      ) : report ? (
-        <ReportSections report={report} />
       ) : (
-        isLoading && <LoaderCircle className="spinning diagnostics-loading" />
+        report && <ReportSections report={report} />
       )}
     </section>
   )

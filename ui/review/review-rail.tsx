@@ -42,7 +42,7 @@ export function ReviewRail({ placement }: { placement: 'beside' | 'stacked' }) {
         <p className="muted small">{t('review.subtitle', { agent })}</p>
       </header>
       <Section heading={t('review.permissionsHeading')}>
-        <ComposerPermissionMenu value={mode} onChange={setPermissionMode} />
+        <ComposerPermissionMenu explains value={mode} onChange={setPermissionMode} />
         <p className="muted small">
           {getPermissionModeDescription(t, mode ?? DEFAULT_PERMISSION_MODE, agent)}
         </p>

@@ -45,7 +45,7 @@ function PermissionModeRow() {
       label={t('settings.permissionMode.label')}
       description={t('settings.permissionMode.description')}
     >
-      <ComposerPermissionMenu value={mode} onChange={async (next) => draft(next)} />
+      <ComposerPermissionMenu explains value={mode} onChange={async (next) => draft(next)} />
     </SettingsRow>
   )
 }

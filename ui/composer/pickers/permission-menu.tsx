@@ -13,9 +13,12 @@ import { DEFAULT_PERMISSION_MODE, getPermissionModeDescription } from './permiss
 export function ComposerPermissionMenu({
   value: mode = DEFAULT_PERMISSION_MODE,
   onChange,
+  explains = false,
 }: {
   value: PermissionMode | undefined
   onChange: (mode: PermissionMode) => Promise<void>
+  /** Where there is room to say what each mode means. */
+  explains?: boolean
 }) {
   const { t } = useTranslation()
   const agent = useAppStore(selectAgentLabel)
@@ -37,7 +40,10 @@ export function ComposerPermissionMenu({
   }
 
   return (
-    <div ref={root} className="composer-picker permission-menu">
+    <div
+      ref={root}
+      className={`composer-picker permission-menu${explains ? ' permission-menu-explained' : ''}`}
+    >
       <button
         type="button"
         className={`quiet ${mode === 'trusted' ? 'warning' : ''}`}
@@ -60,7 +66,12 @@ export function ComposerPermissionMenu({
               aria-current={option === mode}
               onClick={() => choose(option)}
             >
-              <span>{t(`permissionMode.${option}.label`)}</span>
+              <span>
+                {t(`permissionMode.${option}.label`)}
+                {explains && (
+                  <small className="muted">{getPermissionModeDescription(t, option, agent)}</small>
+                )}
+              </span>
               {option === mode && <Check />}
             </button>
           ))}

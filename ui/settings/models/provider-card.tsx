@@ -3,6 +3,7 @@ import type { ModelConfig } from '../../../shared/types/extensions'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { type CustomProviderRow, withImageInput } from '../../model/agent-models/models-config'
+import { SelectField } from '../controls'
 
 export const API_OPTIONS = [
   'openai-completions',
@@ -25,7 +26,7 @@ export function ProviderCard({
   const isListed = API_OPTIONS.some((option) => option === api)
   return (
     <fieldset className="card provider-card" aria-label={key}>
-      <div className="settings-line">
+      <div className="settings-line models-head">
         <TextField
           value={key}
           placeholder={t('customModels.providerKeyPlaceholder')}
@@ -41,16 +42,16 @@ export function ProviderCard({
           placeholder={t('customModels.baseUrlPlaceholder')}
           onChange={(value) => onChange({ ...row, baseUrl: value })}
         />
-        <select
+        <SelectField
           value={api}
-          aria-label="API"
-          onChange={({ target }) => onChange({ ...row, api: target.value })}
+          label="API"
+          onChange={(chosen) => onChange({ ...row, api: chosen })}
         >
           {!isListed && <option value={api}>{api}</option>}
           {API_OPTIONS.map((option) => (
             <option key={option}>{option}</option>
           ))}
-        </select>
+        </SelectField>
         <CheckField
           label={t('customModels.supportsReasoningEffortLabel')}
           checked={compat?.supportsReasoningEffort === true}
@@ -98,7 +99,7 @@ function ModelLine({
   }
   return (
     <div className="model-line">
-      <div className="settings-line">
+      <div className="settings-line models-head">
         <TextField
           value={model.id}
           placeholder={t('customModels.modelIdPlaceholder')}

@@ -4,6 +4,7 @@ import { useId } from 'react'
 import type { PermissionRule, PermissionScope } from '../../../shared/types/permissions'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
+import { SelectField } from '../controls'
 import { emptyRule } from './rule-list'
 
 const TOOL_SUGGESTIONS = ['*', 'bash', 'edit', 'write', 'read', 'grep']
@@ -34,24 +35,26 @@ export function PermissionRulesEditor(props: EditorProps) {
     <div className="rules-editor">
       <div className="settings-line">
         <p className="muted small rules-legend">{t('permissionRules.legend')}</p>
-        {scope === 'workspace' && (
-          <button
-            type="button"
-            title={t('permissionRules.copyFromGlobalTitle')}
-            onClick={props.onCopyFromGlobal}
-          >
-            <Copy />
-            {t('permissionRules.copyFromGlobalButton')}
+        <span className="settings-line">
+          {scope === 'workspace' && (
+            <button
+              type="button"
+              title={t('permissionRules.copyFromGlobalTitle')}
+              onClick={props.onCopyFromGlobal}
+            >
+              <Copy />
+              {t('permissionRules.copyFromGlobalButton')}
+            </button>
+          )}
+          <button type="button" title={t('permissionRules.importTitle')} onClick={props.onImport}>
+            <Upload />
+            {t('common.import')}
           </button>
-        )}
-        <button type="button" title={t('permissionRules.importTitle')} onClick={props.onImport}>
-          <Upload />
-          {t('common.import')}
-        </button>
-        <button type="button" title={t('permissionRules.exportTitle')} onClick={props.onExport}>
-          <Download />
-          {t('common.export')}
-        </button>
+          <button type="button" title={t('permissionRules.exportTitle')} onClick={props.onExport}>
+            <Download />
+            {t('common.export')}
+          </button>
+        </span>
       </div>
       {scope === 'workspace' && props.workspaceActive && <TrustBanner {...props} />}
       {scope === 'workspace' && workspaceExists && (
@@ -145,16 +148,14 @@ function RuleLine({
   const { t } = useTranslation()
   return (
     <div className="rules-line">
-      <select
+      <SelectField
         value={rule.action}
-        aria-label={t('permissionRules.rowActionAria', { index })}
-        onChange={({ target }) =>
-          onChange({ ...rule, action: target.value === 'deny' ? 'deny' : 'allow' })
-        }
+        label={t('permissionRules.rowActionAria', { index })}
+        onChange={(action) => onChange({ ...rule, action: action === 'deny' ? 'deny' : 'allow' })}
       >
         <option value="allow">{t('permissionRules.action.allow')}</option>
         <option value="deny">{t('permissionRules.action.deny')}</option>
-      </select>
+      </SelectField>
       <input
         value={rule.tool}
         list={suggestions}

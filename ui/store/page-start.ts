@@ -1,13 +1,13 @@
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { inBackground } from '../failures'
-import { subscribeShownTheme, syncWindowBackground } from '../model/themes/apply-theme'
+import { subscribeAppliedTheme, syncWindowBackground } from '../model/themes/apply-theme'
 import { useAppStore } from './index'
 
 /** Fills the page at its start; whatever fails along the way is loaded anew when it is needed. */
 export async function initialize(): Promise<void> {
   const bridge = window.vellDesktop
   const store = useAppStore.getState()
-  subscribeShownTheme(syncWindowBackground)
+  subscribeAppliedTheme(syncWindowBackground)
   await store.loadSettings()
   const opensHome = useAppStore.getState().settings?.openToHomeOnLaunch ?? true
   await store.loadWorkspaces()

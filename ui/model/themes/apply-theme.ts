@@ -57,14 +57,14 @@ export function applyThemeSettings(settings: ThemeSettings): void {
 
 const getShownTheme = () => shownTheme
 
-export function subscribeShownTheme(listener: () => void): () => void {
+export function subscribeAppliedTheme(listener: () => void): () => void {
   shownThemeListeners.add(listener)
   return () => shownThemeListeners.delete(listener)
 }
 
 /** For what can't follow the style variables by itself. An edited theme is another one. */
 export const useShownTheme = (): ThemeFile | undefined =>
-  useSyncExternalStore(subscribeShownTheme, getShownTheme)
+  useSyncExternalStore(subscribeAppliedTheme, getShownTheme)
 
 export function watchSystemTheme(getEffectiveThemeId: () => string): void {
   if (watchingSystem) return

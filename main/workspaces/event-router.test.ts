@@ -124,6 +124,24 @@ test('an answer to a dialog of an ended process reaches nobody', async () => {
   expect(router.getPendingCounts()).toEqual({ w: 1 })
 })
 
+test('a dialog of a start that crashed goes, one of the next start is answered before it is ready', async () => {
+  const a = agent({
+    start: [[{ send: ask('1') }, { wait: 100 }, { exit: 1 }], [{ send: ask('2') }]],
+    on: { probe: [] },
+  })
+  owners.set(a.manager, 'w')
+  active = a.manager
+  router.attachManager(a.manager)
+  void a.start()
+  await eventually(() => expect(shown.at(-1)).toEqual(ask('2')))
+  expect(shown).toContainEqual(expect.objectContaining({ method: 'cancel', targetId: '1' }))
+  expect(router.getPendingCounts()).toEqual({ w: 1 })
+  router.respond('2', { confirmed: true })
+  const answer = { type: 'extension_ui_response', id: '2', confirmed: true }
+  await eventually(() => expect(a.commands()).toContainEqual(answer))
+  expect(a.manager.getStatus().status).toBe('starting')
+})
+
 test('a dialog that its agent withdraws gives way to the next', async () => {
   const cancel = ask('c', { method: 'cancel', targetId: '1' })
   const a = await speaker('w', [ask('1')], [cancel, ask('2')])

@@ -3,7 +3,7 @@ import type { GitConveyorStatus } from '../../shared/types/git'
 import { type CheckoutState, readCheckoutState } from './checkout-state'
 import { getGitConveyorStatus, hasNoRepository } from './conveyor-status'
 import { activeGitOperation } from './operation-in-progress'
-import { GitCommandError, gitValue, runGit } from './run-git'
+import { changeWithGit, GitCommandError, gitValue, runGit } from './run-git'
 
 const GIT_SWITCH_REFUSED_EXIT_CODE = 1
 const GIT_LISTED_PATH_PREFIX = '\t'
@@ -57,7 +57,7 @@ export async function switchLocalBranch(cwd: string, branch: string): Promise<Gi
   const before = await readCheckoutState(cwd)
   if (hasChanges(before)) throw new GitSwitchRefusal(t('errors.git.commitBeforeSwitch'))
   try {
-    await runGit(['switch', '--no-guess', '--no-overwrite-ignore', '--', branch], cwd)
+    await changeWithGit(['switch', '--no-guess', '--no-overwrite-ignore', '--', branch], cwd)
   } catch (error) {
     throw (await ignoredFilesRefusal(cwd, branch, error, before)) ?? error
   }
@@ -86,6 +86,6 @@ export async function createLocalBranch(cwd: string, name: string): Promise<GitC
   if (operation) {
     throw new GitSwitchRefusal(t('errors.git.operationInProgressCreateBranch', { operation }))
   }
-  await runGit(['switch', '--no-track', '--create', name], cwd)
+  await changeWithGit(['switch', '--no-track', '--create', name], cwd)
   return getGitConveyorStatus(cwd)
 }

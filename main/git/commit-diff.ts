@@ -47,7 +47,7 @@ async function readSelectedPathsDiff(
   if (paths.length === 0) return null
   const folder = await mkdtemp(join(tmpdir(), 'vell-desktop-commit-'))
   try {
-    const env = { ...process.env, GIT_INDEX_FILE: join(folder, 'index') }
+    const env = { ...lookingGitEnv(), GIT_INDEX_FILE: join(folder, 'index') }
     await runGit(['read-tree', state.head || '--empty'], worktreeRoot, env)
     const update = ['update-index', '--add', '--remove', '-z', '--stdin']
     await execGit(update, worktreeRoot, { env, input: paths.map((path) => `${path}\0`).join('') })

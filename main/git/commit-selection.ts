@@ -3,7 +3,7 @@ import { isAbsolute, resolve } from 'node:path'
 import { gitDiffArgs } from '../../shared/git-diff'
 import { t } from '../../shared/i18n'
 import { isPathWithin } from '../base/confinement'
-import { gitValue, runGit } from './run-git'
+import { gitValue, lookingGitEnv, runGit } from './run-git'
 
 export interface CommitSelection {
   /** The checkout's top folder; the paths below start there. */
@@ -22,7 +22,7 @@ export const physicalWorktreeRoot = async (cwd: string): Promise<string> =>
 export async function hasStagedChanges(cwd: string): Promise<boolean> {
   const args = gitDiffArgs('--cached', '--no-renames', '--name-only', '-z')
   const [output, worktreeRoot, folder] = await Promise.all([
-    runGit(args, cwd),
+    runGit(args, cwd, lookingGitEnv()),
     physicalWorktreeRoot(cwd),
     realpath(cwd),
   ])
@@ -36,7 +36,7 @@ export async function hasStagedChanges(cwd: string): Promise<boolean> {
 /** Changed files below the folder that git knows, as paths from the checkout's top. */
 export async function unstagedPaths(cwd: string): Promise<string[]> {
   const args = gitDiffArgs('--no-renames', '--name-only', '-z', '--', '.')
-  return namesIn((await runGit(args, cwd)).stdout)
+  return namesIn((await runGit(args, cwd, lookingGitEnv())).stdout)
 }
 
 async function resolveSelectedPaths(cwd: string, selected: readonly string[]) {
@@ -65,7 +65,9 @@ export async function resolveCommittablePaths(
 ): Promise<CommitSelection> {
   const { worktreeRoot, selected } = await resolveSelectedPaths(cwd, wanted)
   const list = async (...args: string[]) =>
-    new Set(namesIn((await runGit(['ls-files', '-z', ...args], worktreeRoot)).stdout))
+    new Set(
+      namesIn((await runGit(['ls-files', '-z', ...args], worktreeRoot, lookingGitEnv())).stdout),
+    )
   const [known, addable] = await Promise.all([
     list('--cached'),
     chosenNewFiles.length > 0 ? list('--others', '--exclude-standard') : new Set<string>(),

@@ -10,14 +10,14 @@ import {
 } from './commit-selection'
 import { getGitConveyorStatus } from './conveyor-status'
 import { activeGitOperation } from './operation-in-progress'
-import { execGit, GitCommandError } from './run-git'
+import { changeWithGit, GitCommandError } from './run-git'
 
 const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
 
 /** Too many names would not fit a command line. */
 async function runOnPaths(command: string[], worktreeRoot: string, paths: readonly string[]) {
   const args = ['--literal-pathspecs', ...command, ...PATHS_FROM_INPUT]
-  await execGit(args, worktreeRoot, { input: paths.join('\0') })
+  await changeWithGit(args, worktreeRoot, paths.join('\0'))
 }
 
 /** A failure is told without the message, which its writer gets back in the dialog. */
@@ -61,16 +61,19 @@ async function commitSelectedPaths(
     await runOnPaths(['add'], worktreeRoot, newFiles)
     await commitPaths(message, worktreeRoot, paths, state)
   } catch (error) {
-    // Only what was added here goes: the rest of the index is the user's.
-    const unstage = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch']
-    await runOnPaths(unstage, worktreeRoot, newFiles).catch(() => {})
+    // The commit was made after all when git is ended during its last hook. Else what was added here
+    // goes, and only that: the rest of the index is the user's.
+    if ((await readCheckoutState(cwd)).head === state.head) {
+      const unstage = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch']
+      await runOnPaths(unstage, worktreeRoot, newFiles).catch(() => {})
+    }
     throw error
   }
 }
 
 async function commitWorkspace(cwd: string, message: string, state: CheckoutState): Promise<void> {
   if (await hasStagedChanges(cwd)) {
-    return described(execGit(['commit', '-m', message], cwd))
+    return described(changeWithGit(['commit', '-m', message], cwd))
   }
   const [worktreeRoot, paths] = await Promise.all([physicalWorktreeRoot(cwd), unstagedPaths(cwd)])
   // Of some of these git says nothing in a diff, and the user would look for them in vain.

@@ -62,7 +62,7 @@ async function readStatus(cwd: string, isFresh: boolean): Promise<GitConveyorSta
   const { baseBranch, pullRequestRepo } = route
   const mayHavePullRequest = hasUpstream && pullRequestRepo && branch && branch !== baseBranch
   const [lastCommitMessage, aheadOfBase, openPullRequest] = await Promise.all([
-    head ? gitValue(['log', '-1', '--pretty=%s'], cwd).catch(() => '') : '',
+    head ? gitValue(['log', '-1', '--no-show-signature', '--pretty=%s'], cwd).catch(() => '') : '',
     head ? countAheadOfBase(cwd, route) : null,
     mayHavePullRequest ? findOpenPullRequest(cwd, route, isFresh) : null,
   ])

@@ -11,6 +11,7 @@ import { ExpiringLookupCache } from './expiring-cache'
 import { extractGitHubPullRequestUrl, githubRepoFromRemote } from './github'
 import { createPullRequest, readPullRequestBody, updatePullRequestBody } from './pull-requests'
 import { pushBranch } from './push'
+import { readStagedDiff, readUnstagedDiff } from './working-changes'
 
 const { git, path, repo, write, commit } = gitSandbox()
 
@@ -21,12 +22,14 @@ const lastFiles = (dir: string) =>
 const indexOf = (dir: string) =>
   [git(dir, 'status', '--porcelain'), git(dir, 'ls-files', '-t', '--stage')].join('\n')
 
-function refuseCommits(dir: string, text: string) {
-  const hook = join(dir, '.git/hooks/pre-commit')
+function addHook(dir: string, name: string, script: string) {
+  const hook = join(dir, '.git/hooks', name)
   mkdirSync(join(dir, '.git/hooks'), { recursive: true })
-  writeFileSync(hook, `#!/bin/sh\necho '${text}'\nexit 1\n`)
+  writeFileSync(hook, `#!/bin/sh\n${script}\n`)
   chmodSync(hook, 0o755)
 }
+const refuseCommits = (dir: string, text: string) =>
+  addHook(dir, 'pre-commit', `echo '${text}'\nexit 1`)
 
 /** A clone whose origin has a GitHub address, which leads to a bare repository here. */
 function published(name: string) {
@@ -226,6 +229,41 @@ test('a refused commit leaves the index as it was', async () => {
   const clean = indexOf(dir)
   await expect(commitAll(dir, { message: 'All' })).rejects.toThrow('No tabs')
   expect(indexOf(dir)).toBe(clean)
+})
+
+test('a hook may print more than memory holds, and end git when the commit is made', async () => {
+  const dir = repo('hooks', { 'a.txt': 'a\n' })
+  write(dir, { 'a.txt': 'b\n', 'new.txt': 'n\n' })
+  const request = { message: 'Both', paths: ['a.txt', 'new.txt'], newFiles: ['new.txt'] }
+  addHook(dir, 'pre-commit', 'head -c 600000000 /dev/zero >&2')
+  addHook(dir, 'post-commit', 'kill -9 $PPID')
+  const failure: Error = await commitAll(dir, request).catch((error) => error)
+  expect(failure.message.length).toBeLessThan(11_000)
+  expect(lastFiles(dir)).toEqual(['a.txt', 'new.txt'])
+  expect(git(dir, 'status', '--porcelain')).toBe('')
+})
+
+test('to look at a repository runs no program that it names', async () => {
+  const dir = repo('trap', { 'a.txt': 'a\n' })
+  write(dir, { 'a.txt': 'b\n', 'trap.sh': '#!/bin/sh\ntouch sprung\ncat "$1"\n' })
+  write(dir, { '.git/info/attributes': '* diff=trap\n' })
+  chmodSync(join(dir, 'trap.sh'), 0o755)
+  for (const key of [
+    'core.fsmonitor',
+    'diff.trap.textconv',
+    'diff.trap.command',
+    'diff.external',
+  ]) {
+    git(dir, 'config', key, join(dir, 'trap.sh'))
+  }
+  await getGitConveyorStatus(dir)
+  await readUnstagedDiff(dir)
+  expect(existsSync(join(dir, 'sprung'))).toBe(false)
+  git(dir, '-c', 'core.fsmonitor=false', 'add', 'a.txt')
+  expect(await readStagedDiff(dir)).toContain('+b')
+  await readCommitDiff(dir)
+  await readCommitDiff(dir, { paths: ['a.txt'] })
+  expect(existsSync(join(dir, 'sprung'))).toBe(false)
 })
 
 test('more files than fit a command line fit a commit', async () => {

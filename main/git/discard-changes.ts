@@ -3,26 +3,25 @@ import { isAbsolute, relative, resolve } from 'node:path'
 import { canDiscardGitPatch, gitDiffPaths, splitGitDiff } from '../../shared/git-diff'
 import { t } from '../../shared/i18n'
 import { resolveInsideWorkspace } from '../base/confinement'
-import { execGit, gitValue } from './run-git'
-import { GIT_OUTPUT_MAX_BUFFER_BYTES, GIT_TIMEOUT_MS, readUnstagedDiff } from './working-changes'
+import { mapWithConcurrency } from '../base/map-with-concurrency'
+import { withKeptFiles } from './kept-files'
+import { changeWithGit, execGit, gitValue } from './run-git'
+import { GIT_TIMEOUT_MS, readUnstagedDiff } from './working-changes'
+
+const FILES_AT_ONCE = 16
 
 function isPlainRepositoryPath(path: string): boolean {
   if (isAbsolute(path)) return false
   return !path.split(/[/\\]/).some((part) => part === '..' || part.toLowerCase() === '.git')
 }
 
-async function applyReversePatch(cwd: string, patch: string, check: boolean): Promise<void> {
-  const args = ['apply', '--reverse', ...(check ? ['--check'] : []), '--whitespace=nowarn', '-']
-  try {
-    await execGit(args, cwd, {
-      input: patch,
-      timeoutMs: GIT_TIMEOUT_MS,
-      maxOutputBytes: GIT_OUTPUT_MAX_BUFFER_BYTES,
-    })
-  } catch {
-    throw new Error(t('diff.discard.failed'))
-  }
-}
+const applyReversed = (...options: string[]) => [
+  'apply',
+  '--reverse',
+  ...options,
+  '--whitespace=nowarn',
+  '-',
+]
 
 /** Takes reviewed changes back, all of them or none; what is staged or committed stays. */
 export async function discardPatches(folder: string, patches: readonly string[]): Promise<void> {
@@ -33,17 +32,28 @@ export async function discardPatches(folder: string, patches: readonly string[])
 
   const topFolder = await realpath(await gitValue(['rev-parse', '--show-toplevel'], folder))
   const realFolder = await realpath(folder)
+  const files = new Set<string>()
   for (const patch of patches) {
     const paths = gitDiffPaths(patch)
     if (!paths || !canDiscardGitPatch(patch)) throw new Error(t('diff.discard.unsupported'))
     for (const path of [paths.oldPath, paths.newPath]) {
       if (!isPlainRepositoryPath(path)) throw new Error(t('diff.discard.unsupported'))
-      const below = relative(realFolder, resolve(topFolder, path))
-      await resolveInsideWorkspace(folder, below, 'write')
+      files.add(resolve(topFolder, path))
     }
   }
+  await mapWithConcurrency([...files], FILES_AT_ONCE, (file) =>
+    resolveInsideWorkspace(folder, relative(realFolder, file), 'write'),
+  )
 
-  const patch = patches.join('')
-  await applyReversePatch(topFolder, patch, true)
-  await applyReversePatch(topFolder, patch, false)
+  const input = patches.join('')
+  try {
+    await execGit(applyReversed('--check'), topFolder, { input, timeoutMs: GIT_TIMEOUT_MS })
+    // Git removes all files before it writes the first one anew: no time limit may end it there.
+    const gitDir = await gitValue(['rev-parse', '--absolute-git-dir'], topFolder)
+    await withKeptFiles(gitDir, [...files], async () => {
+      await changeWithGit(applyReversed(), topFolder, input)
+    })
+  } catch {
+    throw new Error(t('diff.discard.failed'))
+  }
 }

@@ -4,7 +4,7 @@ import { readBranchRoute } from './branch-route'
 import { readCheckoutState } from './checkout-state'
 import { getGitConveyorStatus } from './conveyor-status'
 import { activeGitOperation } from './operation-in-progress'
-import { runGit } from './run-git'
+import { changeWithGit } from './run-git'
 
 export async function pushBranch(cwd: string): Promise<GitConveyorStatus> {
   const { branch, dirtyTrackedFiles, hasUpstream } = await readCheckoutState(cwd)
@@ -19,6 +19,6 @@ export async function pushBranch(cwd: string): Promise<GitConveyorStatus> {
   const setUpstream = pushTarget && hasUpstream ? [] : ['--set-upstream']
   // In full: by its short name a tag could be meant.
   const target = `HEAD:refs/heads/${pushTarget?.branch ?? branch}`
-  await runGit(['push', ...setUpstream, '--', remote, target], cwd)
+  await changeWithGit(['push', ...setUpstream, '--', remote, target], cwd)
   return getGitConveyorStatus(cwd)
 }

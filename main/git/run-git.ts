@@ -1,3 +1,4 @@
+import { constants } from 'node:buffer'
 import { type Translate, t } from '../../shared/i18n'
 import { type RunOptions, runProcess } from '../base/run-process'
 
@@ -5,6 +6,12 @@ import { type RunOptions, runProcess } from '../base/run-process'
 const GIT_LOCALE_ENV = { LC_ALL: 'C', LANG: 'C' }
 const GIT_FATAL_EXIT_CODE = 128
 const MISSING_REPOSITORY_PATTERN = /not a git repository|this operation must be run in a work tree/i
+
+/** Git's own settings belong to the repository, and it may be there to do harm by being looked at. */
+const LOOKING_ARGS = ['-c', 'core.fsmonitor=false']
+/** Hooks may print any amount, and what went wrong stands at its end. */
+const MAX_DETAIL_CHARS = 10_000
+const MAX_PRINTED_BYTES = 16 * 1024 * 1024
 
 export interface GitOutput {
   stdout: string
@@ -45,7 +52,8 @@ export function describeGitFailure(
   translate: Translate = t,
 ): string {
   const command = withoutCredentials(`git ${args.join(' ')}`)
-  const detail = withoutCredentials(stderr || stdout).trim()
+  const said = withoutCredentials(stderr || stdout).trim()
+  const detail = said.length > MAX_DETAIL_CHARS ? `…${said.slice(-MAX_DETAIL_CHARS)}` : said
   return detail
     ? translate('errors.git.commandFailedWithDetail', { command, detail })
     : translate('errors.git.commandFailed', { command })
@@ -77,15 +85,21 @@ type GitOptions = Pick<
 export async function execGit(
   args: readonly string[],
   cwd: string,
-  { env, maxOutputBytes = Number.POSITIVE_INFINITY, mayCut = false, ...options }: GitOptions = {},
+  {
+    env,
+    maxOutputBytes = constants.MAX_STRING_LENGTH,
+    mayCut = false,
+    ...options
+  }: GitOptions = {},
 ): Promise<GitOutput> {
-  const result = await runProcess('git', [...args], {
+  const isLooking = env?.GIT_OPTIONAL_LOCKS === '0'
+  const result = await runProcess('git', [...(isLooking ? LOOKING_ARGS : []), ...args], {
     cwd,
     env: gitEnv(env),
     maxOutputBytes,
     ...options,
     // Whoever doesn't merely look may hold locks, or be half through a commit.
-    outlivesApp: env?.GIT_OPTIONAL_LOCKS !== '0',
+    outlivesApp: !isLooking,
   })
   const { code, stdout, stderr } = result
   if (result.timedOut) {
@@ -103,6 +117,16 @@ export function runGit(
   env?: NodeJS.ProcessEnv,
 ): Promise<GitOutput> {
   return execGit(args, cwd, { env })
+}
+
+/** For what changes a repository: what it prints, or its hooks do, is for people and of any length. */
+export function changeWithGit(
+  args: readonly string[],
+  cwd: string,
+  input?: string,
+): Promise<GitOutput> {
+  const printed = { maxOutputBytes: MAX_PRINTED_BYTES, mayCut: true }
+  return execGit(args, cwd, { ...printed, ...(input !== undefined && { input }) })
 }
 
 /** Without the line's end alone: the name of a folder may end in a blank. */

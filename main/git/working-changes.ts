@@ -162,7 +162,7 @@ export function readUnstagedDiff(folder: string, filePath?: string): Promise<str
 
 export function readStagedDiff(folder: string, filePath?: string): Promise<string> {
   return orNothing(folder, 'staged diff', '', async () => {
-    const args = [...gitDiffArgs('--cached'), '--', filePath ?? '.']
+    const args = [...gitDiffArgs('--cached', '--no-textconv'), '--', filePath ?? '.']
     const diff = await look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args)
     // Without an index, as in a bare repository, all files would seem to have been deleted.
     const isCheckout = diff && (await look(folder, SHORT_GIT_TIMEOUT_MS, ...IS_CHECKOUT))

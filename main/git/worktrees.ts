@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { gitValue, runGit } from './run-git'
+import { changeWithGit, gitValue, runGit } from './run-git'
 import { findWorktreeLosses } from './worktree-losses'
 
 const MAX_NAMED_LOSSES = 10
@@ -85,7 +85,7 @@ export async function createGitWorktree(worktree: NewWorktree): Promise<void> {
   )
   await mkdir(dirname(targetPath), { recursive: true })
   try {
-    await runGit(['worktree', 'add', '-b', branch, targetPath, 'HEAD'], sourceCwd)
+    await changeWithGit(['worktree', 'add', '-b', branch, targetPath, 'HEAD'], sourceCwd)
   } catch (error) {
     // A hook that fails, or a full disk, leaves a branch and often a folder behind.
     if (!hadFolder && !hadBranch) await discardNewWorktree(worktree).catch(() => {})

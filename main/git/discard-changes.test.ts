@@ -1,0 +1,34 @@
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { splitGitDiff } from '../../shared/git-diff'
+import { gitSandbox } from '../../test/git'
+import { discardPatches } from './discard-changes'
+import { readUnstagedDiff } from './working-changes'
+
+const { git, path, repo, write } = gitSandbox()
+
+test('a discard that git gives up half way leaves every file as it was', async () => {
+  const dir = repo('half', { 'a.txt': 'a\n', 'b.txt': 'b\n', 'c.txt': 'c\n', 'd/e.txt': 'e\n' })
+  write(dir, { 'a.txt': 'my a\n', 'b.txt': 'my b\n', 'd/e.txt': 'my e\n', 'd/new.txt': 'new\n' })
+  rmSync(join(dir, 'c.txt'))
+  // By then git has removed all files, and written the first of them.
+  write(dir, { '.git/info/attributes': 'b.txt filter=broken\n' })
+  git(dir, 'config', 'filter.broken.required', 'true')
+  git(dir, 'config', 'filter.broken.clean', 'cat')
+  git(dir, 'config', 'filter.broken.smudge', 'false')
+
+  const patches = splitGitDiff(await readUnstagedDiff(dir))
+  expect(patches).toHaveLength(5)
+  await expect(discardPatches(dir, patches)).rejects.toThrow('Git could not discard')
+  const read = (name: string) => readFileSync(path('half', name), 'utf8')
+  expect(['a.txt', 'b.txt', 'd/e.txt', 'd/new.txt'].map(read)).toEqual([
+    ...['my a\n', 'my b\n', 'my e\n', 'new\n'],
+  ])
+  expect(existsSync(join(dir, 'c.txt'))).toBe(false)
+
+  git(dir, 'config', 'filter.broken.smudge', 'cat')
+  await discardPatches(dir, patches)
+  expect(git(dir, 'status', '--porcelain')).toBe('')
+  expect(readdirSync(join(dir, '.git')).filter((name) => name.startsWith('vell'))).toEqual([])
+})

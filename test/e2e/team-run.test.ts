@@ -1,19 +1,22 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import type { AgentScript } from '../../dev/agent/testing'
+import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
 import { gitSandbox } from '../git'
-import { openApp } from './app'
+import { gone } from '../processes'
+import { type App, openApp } from './app'
 
 const { git, repo } = gitSandbox()
 const ROLE_IDS = [1, 2].map((number) => `0b0f6c1e-0000-4000-8000-00000000000${number}`)
 const SQUAD_ID = '0b0f6c1e-0000-4000-8000-000000000009'
 
 /** A squad of two, the second of which works in a checkout of its own. */
-const saveSquad = (page: Page) =>
+const saveSquad = (page: Page, models = ['practice/swift', 'practice/swift']) =>
   page.evaluate(
-    async ({ ids, squadId }) => {
+    async ({ ids, squadId, models }) => {
       const { teamRoles, teamSquads } = window.vellDesktop
       const times = { createdAt: '', updatedAt: '' }
       for (const [at, id] of ids.entries()) {
@@ -25,7 +28,7 @@ const saveSquad = (page: Page) =>
           promptFile: 'prompt.md',
           skills: [],
           tools: [],
-          model: 'practice/swift',
+          model: models[at]!,
           thinking: null,
           contextMode: 'fresh',
           workspaceMode: at === 0 ? 'shared' : 'worktree',
@@ -40,7 +43,7 @@ const saveSquad = (page: Page) =>
         squad: { ...squad, autoSummarize: true, workspacePath: '', members, ...times },
       })
     },
-    { ids: ROLE_IDS, squadId: SQUAD_ID },
+    { ids: ROLE_IDS, squadId: SQUAD_ID, models },
   )
 
 const start = (page: Page) =>
@@ -100,3 +103,152 @@ test('a team works through its tasks in order, reports, and ends with the applic
     config.members.map(({ name, status }: Record<string, string>) => `${name} ${status}`),
   ).toEqual(['team-lead online', 'scout offline', 'smith online'])
 })
+
+const isTeammate = (pid: number) =>
+  readFileSync(`/proc/${pid}/environ`, 'utf8').includes('VELL_TEAMS_WORKER=1')
+const teammates = ({ processes }: App) => processes().filter(isTeammate)
+
+const composerOf = (page: Page) => page.getByRole('main').getByRole('textbox').last()
+async function say(page: Page, text: string) {
+  await composerOf(page).fill(text)
+  await composerOf(page).press('Enter')
+}
+
+async function wake(page: Page) {
+  await page.getByRole('button', { name: 'No team' }).click()
+  await page.getByRole('menuitemradio', { name: 'Pair' }).click()
+}
+
+/** Agents that start from now on follow it. */
+function scripted() {
+  const file = join(createHome(), 'script.json')
+  const follow = (script: AgentScript) => writeFileSync(file, JSON.stringify(script))
+  follow({})
+  return { env: { VELL_AGENT_SCRIPT: file }, follow }
+}
+
+/** Notes in each frame how often a text stands in the log, and whether it was lost again. */
+const watchLog = (page: Page, text: string) =>
+  page.evaluate((wanted) => {
+    const seen = { most: 0, losses: 0 }
+    Object.assign(window, { seen })
+    let before = 0
+    const look = () => {
+      const log = document.querySelector('.teammate-log-body')?.textContent ?? ''
+      const count = log.split(wanted).length - 1
+      if (count < before) seen.losses++
+      seen.most = Math.max(seen.most, count)
+      before = count
+      requestAnimationFrame(look)
+    }
+    look()
+  }, text)
+
+test('a team is woken, given work and read along with, also after a restart', async () => {
+  const folder = repo('watched', { 'notes.txt': 'one' })
+  const home = createHome()
+  const leave = join(home, 'leave')
+  const { env, follow } = scripted()
+  const settings = { openToHomeOnLaunch: false }
+  const app = await openApp({ folder, home, env, settings, keepHome: true })
+  const { page } = app
+  await page.getByText(/Vell running/).waitFor()
+  await saveSquad(page, ['practice/steady', 'practice/swift'])
+  follow({ on: { get_state: [{ ordinary: true }, { wait: { file: leave } }, { exit: 1 }] } })
+  await wake(page)
+  await page.getByText('Team “Pair” is in this session').waitFor()
+
+  await say(page, 'list\nedit notes.txt: one => two')
+  const chain = page.getByRole('region', { name: 'Task chain' })
+  await chain.getByText('Pending').last().waitFor()
+  await chain.getByRole('button', { name: 'Open Scout' }).click()
+  await watchLog(page, 'I begin with list')
+  const log = page.getByRole('region', { name: 'Session log' })
+  await log.locator('.chat-live').waitFor()
+  await chain.getByText('2/2 done').waitFor()
+  await page.getByText('The team reports:').waitFor()
+  const { teamDir } = (await teamOf(page))!
+  expect(readFileSync(join(folder, 'notes.txt'), 'utf8')).toBe('one')
+  expect(readFileSync(join(teamDir, 'worktrees/smith/notes.txt'), 'utf8')).toBe('two')
+
+  // One of them alone; what it says now stays in the log that is open.
+  await composerOf(page).pressSequentially('@sc')
+  await composerOf(page).press('Enter')
+  await composerOf(page).pressSequentially('markdown')
+  await composerOf(page).press('Enter')
+  await log.getByText('I begin with markdown').waitFor()
+  await chain.getByText('1/1 done').waitFor()
+  await eventually(async () => {
+    expect(await page.getByText('The team reports:').count()).toBe(2)
+  })
+  expect(await page.evaluate(() => (window as never as { seen: object }).seen)).toEqual({
+    most: 1,
+    losses: 0,
+  })
+
+  process.kill((await teamOf(page))!.members[1]!.pid!, 'SIGKILL')
+  await page.getByTitle('stopped').first().waitFor()
+  await say(page, 'list')
+  await page.getByText('Teammate smith is not running').last().waitFor()
+  writeFileSync(leave, '')
+  await page.getByTitle('failed').first().waitFor()
+  await eventually(() => expect(readdirSync(join(app.dataDir, 'team-active'))).toEqual([]))
+  await app.close()
+
+  follow({})
+  const again = await openApp({ folder, home, env, settings })
+  const reports = again.page.getByText('The team reports:')
+  await eventually(async () => expect(await reports.count()).toBe(2))
+  await again.page.getByRole('button', { name: 'Team tasks' }).click()
+  await again.page.getByText('not running · last run').waitFor()
+  await again.page.getByRole('button', { name: 'Open Scout' }).click()
+  await again.page
+    .getByRole('region', { name: 'Session log' })
+    .getByText('I begin with markdown')
+    .waitFor()
+}, 180_000)
+
+test('no teammate outlives a stop, its tab or the application, even while it starts', async () => {
+  const folder = join(createHome(), 'project')
+  mkdirSync(folder)
+  const { env, follow } = scripted()
+  const app = await openApp({ folder, env, settings: { openToHomeOnLaunch: false } })
+  const { page } = app
+  await page.getByText(/Vell running/).waitFor()
+  await saveSquad(page)
+  const wakeForever = async () => {
+    follow({ on: { probe: [{ wait: 'forever' }] } })
+    await wake(page)
+    await page.getByText('Waking team “Pair”…').waitFor()
+    return eventually(() => {
+      const [pid] = teammates(app)
+      expect(pid).toBeDefined()
+      return pid!
+    })
+  }
+
+  await say(page, 'ask Which: A, B')
+  const stop = page.getByRole('button', { name: 'Stop generating' })
+  await stop.waitFor()
+  const stopped = await wakeForever()
+  await say(page, 'not yet')
+  expect(await composerOf(page).inputValue()).toBe('not yet')
+  await stop.click()
+  await gone(stopped)
+  await page.getByRole('button', { name: 'No team' }).waitFor()
+
+  const closed = await wakeForever()
+  await page.evaluate(async () => {
+    const runtimes = await window.vellDesktop.session.listRuntimes()
+    await window.vellDesktop.session.closeRuntime(runtimes.find(({ active }) => active)!.runtimeId)
+  })
+  await gone(closed)
+  expect(teammates(app)).toEqual([])
+
+  follow({})
+  await page.getByRole('button', { name: 'New session' }).first().click()
+  await page.getByText(/Vell running/).waitFor()
+  const left = await wakeForever()
+  await app.close()
+  await gone(left)
+}, 120_000)

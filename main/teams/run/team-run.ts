@@ -61,6 +61,8 @@ export class TeamRun {
   private squad: TeamSquad
   private stopping: Promise<void> | null = null
   private leaderSessionId: string
+  /** From here on the shared files follow every change. */
+  private isAnnounced = false
   /** The shared files change one after the other. */
   private lastWrite: Promise<unknown> = Promise.resolve()
 
@@ -222,7 +224,7 @@ export class TeamRun {
     this.managers.delete(agentName)
     this.summary.memberRests(agentName)
     this.deps.changed()
-    if (this.snapshot.state === 'starting') return
+    if (!this.isAnnounced) return
     void this.write(async () => {
       await this.markOffline([agentName]).catch(warn('Failed to mark an exited teammate offline'))
       await this.writeRoster().catch(warn('Failed to update the team roster'))
@@ -244,6 +246,7 @@ export class TeamRun {
     const now = new Date().toISOString()
     const running = (name: string) => this.member(name)?.status === 'running'
     await this.write(async () => {
+      this.isAnnounced = true
       await updateTeamConfigFile(teamDir, (current) =>
         withInvocationMembers(current, {
           teamId,
@@ -274,7 +277,7 @@ export class TeamRun {
     const previous = this.leaderSessionId
     if (sessionId === previous || this.stopping) return
     this.leaderSessionId = sessionId
-    if (this.snapshot.state === 'starting') return
+    if (!this.isAnnounced) return
     void this.write(async () => {
       await this.writeRoster()
       await deleteTeamRosterFile(previous)

@@ -37,7 +37,9 @@ interface Leader {
 /** The running teams, one at the most beside a session. */
 export class TeamRuntime {
   private readonly teams = new Map<string, TeamRun>()
-  private readonly starting = new Set<string>()
+  /** Each start has a claim of its own; a stop takes it away. */
+  private readonly starting = new Map<string, symbol>()
+  private isEnding = false
 
   constructor(private readonly deps: RuntimeDeps) {
     const { workspaceManager } = deps
@@ -64,17 +66,20 @@ export class TeamRuntime {
 
   async start(runtimeId: string, squadId: string): Promise<TeamActiveReport> {
     if (this.starting.has(runtimeId)) throw new TeamStartError('busy')
-    this.starting.add(runtimeId)
+    const claim = Symbol(squadId)
+    const isWanted = () => this.starting.get(runtimeId) === claim && !this.isEnding
+    this.starting.set(runtimeId, claim)
     try {
-      const running = this.teams.get(runtimeId)
-      if (running && !running.isStopping && running.squadId === squadId) return this.getReport()
-      await this.stop(runtimeId)
+      if (this.teamOf(runtimeId)?.squadId === squadId) return this.getReport()
+      await this.end(runtimeId)
       const input = await this.prepare(runtimeId, squadId)
-      await this.run(input)
-      return this.getReport()
+      if (isWanted()) await this.run(input)
+    } catch (error) {
+      if (isWanted()) throw error
     } finally {
-      this.starting.delete(runtimeId)
+      if (this.starting.get(runtimeId) === claim) this.starting.delete(runtimeId)
     }
+    return this.getReport()
   }
 
   private async run(input: TeamRunInput): Promise<void> {
@@ -169,13 +174,18 @@ export class TeamRuntime {
     return path
   }
 
+  /** Also what has only begun to start. */
   async stop(runtimeId: string): Promise<TeamActiveReport> {
-    const team = this.teams.get(runtimeId)
-    if (team) {
-      await team.stop()
-      this.forget(runtimeId, team)
-    }
+    this.starting.delete(runtimeId)
+    await this.end(runtimeId)
     return this.getReport()
+  }
+
+  private async end(runtimeId: string): Promise<void> {
+    const team = this.teams.get(runtimeId)
+    if (!team) return
+    await team.stop()
+    this.forget(runtimeId, team)
   }
 
   private forget(runtimeId: string, team: TeamRun): void {
@@ -187,7 +197,9 @@ export class TeamRuntime {
     appLog.info('teams', `Stopped team ${squadName}`, { runtimeId, members: names })
   }
 
+  /** Nothing starts afterwards. */
   async stopAll(): Promise<void> {
+    this.isEnding = true
     await Promise.all([...this.teams.keys()].map((runtimeId) => this.stop(runtimeId)))
   }
 

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { VellPackageService } from '../../main/agent/shipped-release'
@@ -196,6 +196,28 @@ test('the tasks of a team travel to the application', async () => {
   const refusal = { version: 1, id: request.id, ok: false, error: 'Not yet.' }
   writeFileSync(file.replace('.request.', '.response.'), JSON.stringify(refusal))
   expect((await agent.until(isToolEnd)).result.content[0].text).toBe('Not yet.')
+})
+
+test('a leader is told each report once', async () => {
+  const teamDir = join(project, 'team')
+  const agent = start({ VELL_DESKTOP_TEAM_DIR: project })
+  const { data } = await agent.command('get_state')
+  const roster = { version: 1, teamId: 't', teamDir, members: [] }
+  writeFileSync(join(project, `${data.sessionId}.json`), JSON.stringify(roster))
+  const inbox = join(teamDir, 'mailboxes/team/inboxes/team-lead.json')
+  mkdirSync(dirname(inbox), { recursive: true })
+  const report = (text: string) => ({ from: 'ada', text, timestamp: '2026', read: false })
+  const ask = async () => {
+    agent.frames.length = 0
+    await agent.command('prompt', { message: 'Call `team_inbox`.' })
+    return (await agent.until(isToolEnd)).result.content[0].text
+  }
+  writeFileSync(inbox, JSON.stringify([report('One.')]))
+  expect(await ask()).toContain('One.')
+  await agent.until(isRunEnd)
+  const told = JSON.parse(readFileSync(inbox, 'utf8'))
+  writeFileSync(inbox, JSON.stringify([...told, report('Two.')]))
+  expect(await ask()).toBe('ada (2026):\nTwo.')
 })
 
 test('the agent of a linked task knows its repositories as they are now', async () => {

@@ -59,7 +59,11 @@ export function useTeammateTranscript({
   return { view, live: isStored || !(isAlive || finished) ? null : live }
 }
 
-function nextView(shown: TeamTranscriptView, messages: ChatMessage[] | null): TeamTranscriptView {
+/** The same object when nothing is new, so that nothing is drawn. */
+export function nextView(
+  shown: TeamTranscriptView,
+  messages: ChatMessage[] | null,
+): TeamTranscriptView {
   if (shown.kind !== 'messages') {
     return messages ? { kind: 'messages', messages, refreshFailed: false } : { kind: 'unavailable' }
   }

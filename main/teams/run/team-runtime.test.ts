@@ -1,0 +1,98 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { normalizeTeamSquad } from '../line-up/squads'
+import { writeTeamSquad } from '../line-up/stores'
+import { TEAMS_EXTENSION_ENTRY, teamsExtensionPackageDir } from '../package/package-files'
+import { TeamRuntime } from './team-runtime'
+
+const SQUAD_ID = '0b0f6c1e-0000-4000-8000-000000000009'
+const ANSWER = { type: 'response', success: true, data: {} }
+
+let dir: string
+beforeEach(async () => {
+  dir = mkdtempSync(join(tmpdir(), 'team-runtime-'))
+  vi.stubEnv('HOME', dir)
+  vi.stubEnv('VELL_CODING_AGENT_DIR', join(dir, 'agent'))
+  vi.stubEnv('VELL_DESKTOP_USER_DATA_DIR', join(dir, 'data'))
+  await writeTeamSquad(
+    join(dir, 'agent', 'teams'),
+    normalizeTeamSquad({ id: SQUAD_ID, name: 'Pair', members: [] }).squad,
+  )
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(dir, { recursive: true, force: true })
+})
+
+/** A session with a running agent, while the extension that a team needs is being installed. */
+function openRuntime() {
+  let finishInstall = () => {}
+  let closeTab = (_runtimeId: string) => {}
+  const reports: object[] = []
+  const workspaceManager = {
+    onSessionRuntimeStopped: (listener: typeof closeTab) => {
+      closeTab = listener
+    },
+    onSessionRuntime: () => {},
+    keepRuntimes: () => {},
+    getSessionRuntime: () => ({ status: 'running', sessionId: 's', workspaceId: 'w' }),
+    getWorkspace: () => ({ path: dir }),
+    getSessionManager: () => ({ getEngineKind: () => 'vell', sendCommand: async () => ANSWER }),
+  }
+  const install = vi.fn(
+    () =>
+      new Promise((resolve) => {
+        finishInstall = () => {
+          const entry = join(teamsExtensionPackageDir(join(dir, 'agent')), TEAMS_EXTENSION_ENTRY)
+          mkdirSync(dirname(entry), { recursive: true })
+          writeFileSync(entry, '')
+          resolve({ ok: true })
+        }
+      }),
+  )
+  const runtime = new TeamRuntime({
+    workspaceManager,
+    broadcast: (_channel: string, report: object) => reports.push(report),
+    teamPackage: { install },
+  } as never)
+  return {
+    ...{ runtime, install, reports },
+    closeTab: () => closeTab('r'),
+    finishInstall: () => finishInstall(),
+  }
+}
+
+test.each([
+  ['nothing comes between', () => {}, ['r']],
+  ['it is stopped', ({ runtime }) => runtime.stop('r'), []],
+  ['its tab is closed', ({ closeTab }) => closeTab(), []],
+  ['the application quits', ({ runtime }) => runtime.stopAll(), []],
+] as [string, (opened: ReturnType<typeof openRuntime>) => unknown, string[]][])(
+  'a team that has only begun to start: %s',
+  async (_, interrupt, running) => {
+    const opened = openRuntime()
+    const { runtime, install, reports } = opened
+    const start = runtime.start('r', SQUAD_ID)
+    await expect(runtime.start('r', SQUAD_ID)).rejects.toThrow('busy')
+    await vi.waitFor(() => expect(install).toHaveBeenCalled())
+    await interrupt(opened)
+    opened.finishInstall()
+    expect(Object.keys(await start)).toEqual(running)
+    expect(reports.length > 0).toBe(running.length > 0)
+    await runtime.stopAll()
+  },
+)
+
+test('a start that was stopped makes way for the next one', async () => {
+  const { runtime, install, finishInstall } = openRuntime()
+  const first = runtime.start('r', SQUAD_ID)
+  await vi.waitFor(() => expect(install).toHaveBeenCalledTimes(1))
+  finishInstall()
+  await runtime.stop('r')
+  const second = runtime.start('r', SQUAD_ID)
+  await first
+  expect(Object.keys(await second)).toEqual(['r'])
+  await runtime.stopAll()
+})

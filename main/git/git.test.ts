@@ -50,6 +50,7 @@ test('no repository and no folder are told apart', async () => {
   expect(isGitUnavailableError(outside)).toBe(false)
   const missing = await inspectGitRepository(path('nowhere')).catch((reason) => reason)
   expect(isGitUnavailableError(missing)).toBe(true)
+  expect(missing.message).toBe(`Folder does not exist: ${path('nowhere')}`)
 })
 
 test('a repository from its first moment to a detached head', async () => {

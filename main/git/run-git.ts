@@ -1,5 +1,6 @@
 import { constants } from 'node:buffer'
 import { type Translate, t } from '../../shared/i18n'
+import { exists } from '../base/exists'
 import { type RunOptions, runProcess } from '../base/run-process'
 
 /** What git prints is parsed, so it must not follow the user's language. */
@@ -100,6 +101,11 @@ export async function execGit(
     ...options,
     // Whoever doesn't merely look may hold locks, or be half through a commit.
     outlivesApp: !isLooking,
+  }).catch(async (error: unknown) => {
+    if (!isGitUnavailableError(error) || (await exists(cwd))) throw error
+    // The system says of a missing folder that git is missing.
+    const text = t('errors.workspace.folderMissing', { path: cwd })
+    throw Object.assign(new Error(text, { cause: error }), { code: 'ENOENT' })
   })
   const { code, stdout, stderr } = result
   if (result.timedOut) {

@@ -152,6 +152,11 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   await keys.type('half a thought')
   await keys.press('ArrowUp')
   expect(await textOf(composer)).toBe('first prompt')
+  await keys.press('Control+z')
+  expect(await textOf(composer)).toBe('half a thought')
+  await keys.press('End')
+  await keys.press('ArrowUp')
+  expect(await textOf(composer)).toBe('first prompt')
 
   await keys.press('Control+o')
   await app.choosePath(second)

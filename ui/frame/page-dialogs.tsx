@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
+import { lazily } from '../controls/lazily'
 import type { PageDialog } from '../store/views/offered'
-import { lazily } from './lazily'
 
 /**
  * Mounted on every view; each draws itself when the store asks for it. Keep them in the order of

@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
+import { lazily } from '../controls/lazily'
 import type { Pane } from '../store/views/offered'
 import type { PanePlacement } from './chat/pane-layout'
-import { lazily } from './lazily'
 
 interface Closable {
   onClose: () => void

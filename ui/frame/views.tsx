@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
+import { atOnce, lazily } from '../controls/lazily'
 import { HomeScreen } from '../home/home-screen'
 import type { View } from '../store/views/views'
-import { atOnce, lazily } from './lazily'
 
 /** The panel of each view. Ways into a view are offered once its panel is here. */
 export const VIEWS: Partial<Record<View, ComponentType>> = {

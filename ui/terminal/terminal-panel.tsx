@@ -1,11 +1,12 @@
-import { lazy, type RefObject, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { lazily } from '../controls/lazily'
 import { inBackground } from '../failures'
 import { useAppStore } from '../store'
 import { loadTerminalFont } from './terminal-font'
 
-const TerminalSession = lazy(async () => {
+const TerminalSession = lazily(async () => {
   const [module] = await Promise.all([import('./terminal-session'), loadTerminalFont()])
-  return { default: module.TerminalSession }
+  return module.TerminalSession
 })
 
 /** Below the panes of the chat: the shell of the workspace in front. */
@@ -48,10 +49,5 @@ function ProjectTerminal(props: {
     })
   }, [wasSeen, workspaceId])
 
-  if (!wasSeen) return null
-  return (
-    <Suspense>
-      <TerminalSession {...props} />
-    </Suspense>
-  )
+  return wasSeen && <TerminalSession {...props} />
 }

@@ -1,9 +1,10 @@
 import './preview.css'
 import { Code, Eye, FileText, RotateCcw, Save, ShieldAlert, X } from 'lucide-react'
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { WorkspaceRulesStatus } from '../../../shared/types/permissions'
 import { MarkdownRenderer } from '../../chat/markdown/markdown-renderer'
 import { IconButton } from '../../controls/icon-button'
+import { lazily } from '../../controls/lazily'
 import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
@@ -14,9 +15,9 @@ import { closePreview, PreviewErrorText, PreviewLoading } from './preview-state'
 import { useFileBuffer } from './use-file-buffer'
 
 // Nearly half of the page's code: no start waits for it.
-const CodeEditor = lazy(async () => ({
-  default: (await import('../editor/code-editor')).CodeEditor,
-}))
+const CodeEditor = lazily(async () => (await import('../editor/code-editor')).CodeEditor, {
+  Loading: PreviewLoading,
+})
 
 const HTML_PREVIEW_PARTITION = 'preview'
 const PDF_PREVIEW_PARTITION = 'persist:pdf-preview'
@@ -63,15 +64,13 @@ function OpenFile({ path, relativePath, name }: PreviewTarget) {
       return <HtmlPreview path={path} name={name} saves={file.saves} />
     }
     return (
-      <Suspense fallback={<PreviewLoading />}>
-        <CodeEditor
-          filePath={shownPath}
-          value={content}
-          savedValue={savedContent}
-          readOnly={false}
-          onChange={file.edit}
-        />
-      </Suspense>
+      <CodeEditor
+        filePath={shownPath}
+        value={content}
+        savedValue={savedContent}
+        readOnly={false}
+        onChange={file.edit}
+      />
     )
   }
 

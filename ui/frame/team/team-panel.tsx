@@ -1,10 +1,10 @@
 import './team-panel.css'
 import { LayoutDashboard, UserCog, Users } from 'lucide-react'
 import type { ComponentType } from 'react'
+import { lazily } from '../../controls/lazily'
 import { type TextKey, useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import type { TeamTab } from '../../store/agent/teams'
-import { lazily } from '../lazily'
 
 /** The first one also stands in for a tab that isn't here. */
 const TABS: { id: TeamTab; label: TextKey; Icon: ComponentType; Panel: ComponentType }[] = [

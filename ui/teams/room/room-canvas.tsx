@@ -1,48 +1,33 @@
-import { type ComponentProps, lazy, Suspense } from 'react'
 import { messageOf } from '../../../shared/values'
-import { ErrorBoundary } from '../../controls/error-boundary'
+import { lazily } from '../../controls/lazily'
 import { useTranslation } from '../../i18n'
-import type { TeamRoomCanvas } from './team-room-canvas'
-
-type CanvasProps = ComponentProps<typeof TeamRoomCanvas>
 
 /** With the library that draws it: much code for a view that many never open. */
-const fetchCanvas = () =>
-  lazy(async () => ({ default: (await import('./team-room-canvas')).TeamRoomCanvas }))
-let Canvas = fetchCanvas()
+export const RoomCanvas = lazily(async () => (await import('./team-room-canvas')).TeamRoomCanvas, {
+  Loading: RoomLoading,
+  Failure: RoomFailure,
+})
 
-const DrawnRoom = (props: CanvasProps) => <Canvas {...props} />
-
-export function RoomCanvas(props: CanvasProps) {
+function RoomLoading() {
   const { t } = useTranslation()
-  const showFailure = (error: unknown, retry: () => void) => (
-    <div className="room-frame">
-      <div role="alert" className="room-notice">
-        <strong>{t('team.dashboard.sceneFailed')}</strong>
-        <span className="muted">{messageOf(error)}</span>
-        <button
-          type="button"
-          onClick={() => {
-            // A lazy component remembers its failure.
-            Canvas = fetchCanvas()
-            retry()
-          }}
-        >
-          {t('common.retry')}
-        </button>
-      </div>
-    </div>
-  )
-  const loading = (
+  return (
     <div className="room-frame">
       <p className="room-notice muted">{t('team.dashboard.sceneLoading')}</p>
     </div>
   )
+}
+
+function RoomFailure({ error, onRetry }: { error: unknown; onRetry: () => void }) {
+  const { t } = useTranslation()
   return (
-    <ErrorBoundary fallback={showFailure}>
-      <Suspense fallback={loading}>
-        <DrawnRoom {...props} />
-      </Suspense>
-    </ErrorBoundary>
+    <div className="room-frame">
+      <div role="alert" className="room-notice">
+        <strong>{t('team.dashboard.sceneFailed')}</strong>
+        <span className="muted">{messageOf(error)}</span>
+        <button type="button" onClick={onRetry}>
+          {t('common.retry')}
+        </button>
+      </div>
+    </div>
   )
 }

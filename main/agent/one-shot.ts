@@ -1,6 +1,7 @@
 import { t, tEnglish } from '../../shared/i18n'
 import type { AgentEngineKind, CliRunResult } from '../../shared/types/agent'
 import { messageOf } from '../../shared/values'
+import { isAppEnding } from '../base/lifetime'
 import { runProcess } from '../base/run-process'
 import {
   describeVellStartFailure,
@@ -44,6 +45,8 @@ async function runCli(
   timeoutMs: number,
   isChange: boolean,
 ) {
+  // The next step of one that has been ended.
+  if (isChange && isAppEnding()) throw new Error('The application is quitting')
   const command = vellCommand(cli, argsFor(cli.kind, args))
   const overflow = new AbortController()
   const written = { stdout: 0, stderr: 0 }

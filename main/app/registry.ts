@@ -78,7 +78,12 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
       stopTerminal: (workspaceId) => void terminals.stop(workspaceId),
     }),
   registerModelsConfigHandlers,
-  registerPackageHandlers,
+  ({ workspaceManager, teamPackage }) =>
+    registerPackageHandlers({
+      workspaceManager,
+      // npm removes what it has not installed itself.
+      onChanged: () => void teamPackage.initialize().catch(() => {}),
+    }),
   registerSkillsMcpHandlers,
   ({ tagManager }) => registerTagHandlers(tagManager),
   ({ notesManager }) => registerNoteHandlers(notesManager),

@@ -22,11 +22,17 @@ export function endsWithApp(name: string, end: () => unknown): () => void {
   return () => void living.delete(entry)
 }
 
+let isEnding = false
+
+/** Whoever would leave something half done no longer begins it. */
+export const isAppEnding = (): boolean => isEnding
+
 /** What still lives, oldest first. */
 export const stillLiving = (): string[] => [...living].map(({ name }) => name)
 
 /** Ends all in reverse order, each after the one before; a failure keeps nobody else alive. */
 export async function endAll(): Promise<void> {
+  isEnding = true
   for (;;) {
     const last = [...living].at(-1)
     if (!last) return

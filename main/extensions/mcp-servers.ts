@@ -1,9 +1,9 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentEngineKind } from '../../shared/types/agent'
 import type { McpServerInfo } from '../../shared/types/extensions'
 import { isRecord, toText } from '../../shared/values'
 import { homeOf } from '../agent/probes'
+import { readJsonRecord } from './outside-files'
 
 type Source = McpServerInfo['source']
 
@@ -19,15 +19,6 @@ const otherToolsFiles = (home: string): string[] => [
   join(home, '.cursor', 'mcp.json'),
   join(home, '.codeium', 'mcp.json'),
 ]
-
-async function readConfig(path: string): Promise<Record<string, unknown>> {
-  try {
-    const config: unknown = JSON.parse(await readFile(path, 'utf8'))
-    return isRecord(config) ? config : {}
-  } catch {
-    return {}
-  }
-}
 
 /** Without the environment: it may hold keys, and nobody here needs them. */
 function toRows(servers: unknown, source: Source): McpServerInfo[] {
@@ -45,7 +36,7 @@ function toRows(servers: unknown, source: Source): McpServerInfo[] {
 }
 
 async function collectMcpServers(paths: string[], source: Source): Promise<McpServerInfo[]> {
-  const configs = await Promise.all(paths.map(readConfig))
+  const configs = await Promise.all(paths.map(readJsonRecord))
   return configs.flatMap(({ mcpServers, mcp }) =>
     toRows(mcpServers ?? (isRecord(mcp) ? mcp.servers : undefined), source),
   )
@@ -61,7 +52,7 @@ export async function listMcpServers(
   const project = workspacePath
     ? agentFiles(engine, join(workspacePath, '.vell'), join(workspacePath, '.qor'))
     : []
-  const others = await Promise.all(otherToolsFiles(home).map(readConfig))
+  const others = await Promise.all(otherToolsFiles(home).map(readJsonRecord))
   const rows = [
     ...(await collectMcpServers(own, 'global')),
     ...(await collectMcpServers(project, 'project')),

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
@@ -83,6 +83,9 @@ test('packages are found, installed and updated, and the agent follows their ski
     `npm:${FIRST_LOOK}`,
     `npm:${OPEN_ENDS}`,
   ])
+  // npm takes away what it doesn't know.
+  const teams = join(home, '.vell/agent/npm/node_modules/@lumbrack/vell-agent-teams/package.json')
+  await eventually(() => expect(existsSync(teams)).toBe(true))
 
   site.registry.releaseUpdates()
   await page.getByRole('tab', { name: 'Installed' }).click()
@@ -107,6 +110,11 @@ test('packages are found, installed and updated, and the agent follows their ski
   await page.getByText('Sort your skills into groups.').waitFor()
   await page.getByRole('button', { name: /^open-ends/ }).click()
   await page.getByRole('article').getByText('search FIXME').waitFor()
+  const usual = page.viewportSize()
+  await page.setViewportSize({ width: 800, height: 700 })
+  const { width = 0 } = (await page.getByRole('article').boundingBox()) ?? {}
+  expect(width).toBeGreaterThan(200)
+  if (usual) await page.setViewportSize(usual)
   await page.getByLabel('Group', { exact: true }).selectOption('New group…')
   await page.keyboard.type('Later')
   await page.keyboard.press('Enter')

@@ -5,6 +5,8 @@ import type { InstalledPackage, PackageUpdate } from '../../shared/types/extensi
 import { IconButton } from '../controls/icon-button'
 import { type TextKey, useTranslation } from '../i18n'
 import { useAppStore } from '../store'
+import { selectPackagesPlace } from '../store/settings/packages'
+import { PackageNotice } from './package-notice'
 import { PageButton } from './page-button'
 
 const PACKAGE_TYPE_KEYS: Record<string, TextKey> = {
@@ -24,10 +26,17 @@ export const InstalledTab = memo(function InstalledTab({
   const isChanging = useAppStore((state) => state.packageLoading)
   const isChecking = useAppStore((state) => state.packageUpdatesChecking)
   const updates = useAppStore((state) => state.packageUpdates)
+  const isHere = useAppStore((state) => state.packagesPlace === selectPackagesPlace(state))
+  const problem = useAppStore((state) => state.packagesProblem)
   const bySource = useMemo(() => new Map(updates.map((one) => [one.source, one])), [updates])
 
-  if (isChanging) return <LoaderCircle className="spinning packages-loading" />
-  if (packages.length === 0) {
+  const isEmpty = packages.length === 0
+  // The check tells whether an empty list is all that there is.
+  if (isChanging || !isHere || (isEmpty && isChecking)) {
+    return <LoaderCircle className="spinning packages-loading" />
+  }
+  if (isEmpty && problem) return <PackageNotice type="error" message={problem} />
+  if (isEmpty) {
     return (
       <div className="packages-empty">
         <Package />

@@ -1,6 +1,6 @@
 import '../controls/page.css'
 import './packages.css'
-import { CircleAlert, CircleCheck, Package, Puzzle, Store, X } from 'lucide-react'
+import { Package, Puzzle, Store, X } from 'lucide-react'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
@@ -8,12 +8,10 @@ import { useAppStore } from '../store'
 import { CatalogTab } from './catalog-tab'
 import { InstallBar } from './install-bar'
 import { InstalledTab } from './installed-tab'
+import { PackageNotice } from './package-notice'
 import { SkillsTab } from './skills-tab'
 
 type Tab = 'installed' | 'catalog' | 'skills'
-
-/** Of what a failed command printed: its end tells why. */
-const MAX_SHOWN_OUTPUT = 10_000
 
 /** The agent's packages: what is installed, and what there is to install. */
 export function PackageBrowser() {
@@ -95,17 +93,14 @@ function Notification() {
   const { t } = useTranslation()
   const notification = useAppStore((state) => state.packageNotification)
   if (!notification) return null
-  const { type, message } = notification
   return (
-    <div role={type === 'error' ? 'alert' : 'status'} className={`notice ${type} packages-notice`}>
-      {type === 'error' ? <CircleAlert /> : <CircleCheck />}
-      <span>{message.slice(-MAX_SHOWN_OUTPUT)}</span>
+    <PackageNotice {...notification}>
       <IconButton
         title={t('common.dismiss')}
         onClick={() => useAppStore.getState().clearPackageNotification()}
       >
         <X />
       </IconButton>
-    </div>
+    </PackageNotice>
   )
 }

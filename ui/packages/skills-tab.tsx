@@ -25,7 +25,7 @@ export const SkillsTab = memo(function SkillsTab({ skills }: { skills: SkillInfo
   return (
     <ul className="packages-list">
       {skills.map(({ name, description, path, source }) => (
-        <li key={path} className="card package-row">
+        <li key={name} className="card package-row">
           <Puzzle className="package-icon" />
           <div>
             <span className="package-title">

@@ -2,20 +2,21 @@ import { memo } from 'react'
 import type { SkillInfo } from '../../shared/types/extensions'
 
 export interface SkillSelection {
-  selectedPath: string | null
-  onSelect: (path: string) => void
+  /** Names differ; one file may be known by two, its own and the agent's. */
+  selectedName: string | null
+  onSelect: (name: string) => void
 }
 
 export function SkillRows({
   skills,
-  selectedPath,
+  selectedName,
   onSelect,
 }: { skills: SkillInfo[] } & SkillSelection) {
   return (
     <ul>
       {skills.map((skill) => (
-        <li key={skill.path}>
-          <SkillRow skill={skill} selected={skill.path === selectedPath} onSelect={onSelect} />
+        <li key={skill.name}>
+          <SkillRow skill={skill} selected={skill.name === selectedName} onSelect={onSelect} />
         </li>
       ))}
     </ul>
@@ -23,20 +24,20 @@ export function SkillRows({
 }
 
 const SkillRow = memo(function SkillRow({
-  skill: { name, description, path },
+  skill: { name, description },
   selected,
   onSelect,
 }: {
   skill: SkillInfo
   selected: boolean
-  onSelect: (path: string) => void
+  onSelect: (name: string) => void
 }) {
   return (
     <button
       type="button"
       className="quiet skill-row"
       aria-pressed={selected}
-      onClick={() => onSelect(path)}
+      onClick={() => onSelect(name)}
     >
       <span className="truncate">{name}</span>
       <span className="truncate muted small">{description}</span>

@@ -23,11 +23,11 @@ export function SkillsPanel() {
   const groups = useAppStore((state) => settingOf(state, 'skillGroups'))
   const workspaceId = useAppStore((state) => state.activeWorkspace?.id)
   const engine = useAppStore((state) => state.vellEngine)
-  const [path, setPath] = useState<string | null>(null)
+  const [selectedName, setSelectedName] = useState<string | null>(null)
   const [query, setQuery] = useState('')
   const [newGroup, setNewGroup] = useState<NewGroup | null>(null)
   const askForGroup = useCallback(() => setNewGroup({ skill: null }), [])
-  const selected = skills.find((skill) => skill.path === path)
+  const selected = skills.find((skill) => skill.name === selectedName)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each has skills of its own
   useEffect(() => {
@@ -89,14 +89,14 @@ export function SkillsPanel() {
             skills={skills}
             groups={groups}
             query={query}
-            selectedPath={selected?.path ?? null}
-            onSelect={setPath}
+            selectedName={selectedName}
+            onSelect={setSelectedName}
           />
         </div>
       </div>
       {selected ? (
         <SkillDetails
-          key={selected.path}
+          key={selected.name}
           skill={selected}
           groups={groups}
           onNewGroup={() => setNewGroup({ skill: selected.name })}

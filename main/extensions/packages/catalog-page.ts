@@ -1,9 +1,11 @@
-import { NPM_PACKAGE_PAGE } from '../../../shared/npm-names'
+import { isNpmName, NPM_PACKAGE_PAGE } from '../../../shared/npm-names'
 import type { CatalogPackage } from '../../../shared/types/extensions'
 
 const CARD = 'data-package-card="true"'
 const CARD_END = '</article>'
 const GITHUB_PAGE = 'https://github.com/'
+/** Far more than a row shows; every search goes through all of it. */
+const MAX_TEXT_LENGTH = 1000
 
 /**
  * The texts between an opening and a closing piece of markup that hold no markup of their own. Each
@@ -23,6 +25,8 @@ function first(texts: Iterable<string>, fits: (text: string) => unknown = Boolea
   return null
 }
 
+const short = (text = '') => text.slice(0, MAX_TEXT_LENGTH)
+
 const attribute = (html: string, name: string) => first(plainTexts(html, `${name}="`, '"'))
 
 function metaOf(card: string): string[] {
@@ -40,17 +44,18 @@ function toIsoTime(milliseconds: string | null): string {
 
 function readCard(card: string): CatalogPackage[] {
   const name = attribute(card, 'data-package-name')
-  if (!name) return []
-  const [author = '', downloadsDisplay = ''] = metaOf(card)
+  // It becomes part of what is installed: anything else could name a folder or somebody's repository.
+  if (!name || !isNpmName(name)) return []
+  const [author, downloadsDisplay] = metaOf(card)
   const links = () => plainTexts(card, 'href="', '"')
   return [
     {
       name,
-      description: first(plainTexts(card, '<p class="packages-desc">', '</p>'))?.trim() ?? '',
-      author,
-      type: attribute(card, 'data-type') ?? 'package',
+      description: short(first(plainTexts(card, '<p class="packages-desc">', '</p>'))?.trim()),
+      author: short(author),
+      type: short(attribute(card, 'data-type') ?? 'package'),
       downloads: Number.parseInt(attribute(card, 'data-package-downloads') ?? '', 10) || 0,
-      downloadsDisplay,
+      downloadsDisplay: short(downloadsDisplay),
       updatedAt: toIsoTime(attribute(card, 'data-package-date')),
       npmUrl: first(links(), (href) => href.startsWith(NPM_PACKAGE_PAGE)),
       repoUrl: first(links(), (href) => href.startsWith(GITHUB_PAGE) && !href.includes('/issues/')),

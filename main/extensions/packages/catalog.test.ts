@@ -41,6 +41,8 @@ test('a card is read as the page holds it', () => {
     card('full', inside, attributes),
     card('bare', '', 'data-package-date="soon"'),
     card('', 'nameless'),
+    card('../folder'),
+    card('github:somebody/else'),
     '<article data-package-card="true" data-package-name="unclosed">',
   ].join('\n')
   expect(parseCatalogHtml(html)).toEqual([

@@ -24,8 +24,11 @@ function checkSpec(spec: unknown): asserts spec is string {
 /** The packages of the agent in front of the user, and the catalogue of those to be had. */
 export function registerPackageHandlers({
   workspaceManager,
+  onChanged = () => {},
 }: {
   workspaceManager: Pick<WorkspaceManager, 'getActiveVellManager' | 'getActiveWorkspace'>
+  /** Also after a failure, which may have changed something. */
+  onChanged?: () => void
 }): void {
   const here = async (): Promise<PackagePlace> => {
     const cwd = workspaceManager.getActiveWorkspace()?.path ?? process.cwd()
@@ -35,17 +38,17 @@ export function registerPackageHandlers({
   handle('package:list-installed', async () => listInstalledPackages(await here()))
   handle('package:install', async (spec) => {
     checkSpec(spec)
-    return installPackage(spec, await here())
+    return installPackage(spec, await here()).finally(onChanged)
   })
   handle('package:remove', async (spec) => {
     checkSpec(spec)
-    return removePackage(spec, await here())
+    return removePackage(spec, await here()).finally(onChanged)
   })
   handle('package:update', async (spec) => {
     checkSpec(spec)
-    return updatePackage(spec, await here())
+    return updatePackage(spec, await here()).finally(onChanged)
   })
-  handle('package:update-all', async () => updateAllPackages(await here()))
+  handle('package:update-all', async () => updateAllPackages(await here()).finally(onChanged))
   handle('package:check-updates', async () => checkPackageUpdates(await here()))
   handle('package:catalog-fetch', async (query) =>
     filterCatalog(await fetchPackageCatalog(), isString(query) ? query : undefined),

@@ -1,5 +1,13 @@
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -98,6 +106,9 @@ test('packages are listed whatever stands beside them', async () => {
     ['../../../outside', 'npm:../../../outside', null, 'project'],
   ])
   expect(await request('package:check-updates')).toEqual([])
+  rmSync(join(cwd, '.vell/settings.json'))
+  symlinkSync('/dev/zero', join(cwd, '.vell/settings.json'))
+  expect(await request('package:list-installed')).toHaveLength(4)
   await expect(request('package:install', '--global')).rejects.toThrow(
     'Invalid package specification',
   )
@@ -159,11 +170,15 @@ test('an application that quits ends an installation and leaves nothing half don
   const { port } = silent.address() as AddressInfo
   vi.stubEnv('VELL_DESKTOP_NPM_REGISTRY', `http://127.0.0.1:${port}`)
   const installing = request('package:install', `npm:${OPEN_ENDS}`)
+  const waiting = expect(request('package:install', `npm:${FIRST_LOOK}`)).rejects.toThrow(
+    'quitting',
+  )
   const [{ socket }] = await once(silent, 'request')
   const closed = once(socket, 'close')
   await endAll()
   await closed
   expect((await installing).success).toBe(false)
+  await waiting
   expect(existsSync(join(home, '.vell/agent/settings.json'))).toBe(false)
   expect(existsSync(join(home, '.vell/agent/npm/node_modules'))).toBe(false)
 }, 30_000)

@@ -5,9 +5,9 @@ import type { InstalledPackage } from '../../../shared/types/extensions'
 import { isRecord } from '../../../shared/values'
 import { runVellCli } from '../../agent/one-shot'
 import { isString } from '../../base/arguments'
+import { readJsonRecord } from '../outside-files'
 import { findPackageUpdates, type UpdateCandidate } from './registry'
 import { qorRegistryQuery, type RegistryQuery } from './sources'
-import { readJsonRecord } from './vell-packages'
 
 const LIST_TIMEOUT_MS = 30_000
 export const INSTALL_TIMEOUT_MS = 120_000

@@ -9,6 +9,8 @@ import type { RegistryQuery } from './sources'
 const REGISTRY_VARIABLE = 'VELL_DESKTOP_NPM_REGISTRY'
 const PUBLIC_REGISTRY = 'https://registry.npmjs.org'
 const REGISTRY_TIMEOUT_MS = 8000
+/** Longer ones npm itself refuses. */
+const MAX_VERSION_LENGTH = 256
 const MAX_MANIFEST_BYTES = 4 * 1024 * 1024
 /** More than anybody has installed; a list that means harm has more. */
 const MAX_LOOKUPS_AT_ONCE = 50
@@ -32,7 +34,8 @@ async function fetchRegistryVersion(query: RegistryQuery): Promise<string | null
       maxBytes: MAX_MANIFEST_BYTES,
     })
     const manifest: unknown = text === null ? null : JSON.parse(text)
-    return isRecord(manifest) && isString(manifest.version) ? manifest.version : null
+    const version = isRecord(manifest) ? manifest.version : null
+    return isString(version) && version.length <= MAX_VERSION_LENGTH ? version : null
   } catch {
     return null
   }

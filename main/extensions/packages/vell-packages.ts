@@ -1,10 +1,13 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { InstalledPackage } from '../../../shared/types/extensions'
-import { isRecord, parseJson, toText } from '../../../shared/values'
+import { toText } from '../../../shared/values'
 import { isString } from '../../base/arguments'
+import { readJsonRecord } from '../outside-files'
 import type { UpdateCandidate } from './registry'
 import { extractPackageName, extractVersion, vellRegistryQuery } from './sources'
+
+/** A list that means harm holds more; each one is a row to draw. */
+const MAX_LISTED = 1000
 
 interface PackageScope {
   scope: 'global' | 'project'
@@ -19,15 +22,6 @@ export function vellPackageScopes(cwd: string, home: string): PackageScope[] {
     npmRoot: join(folder, 'npm'),
   })
   return [inFolder('global', join(home, '.vell', 'agent')), inFolder('project', join(cwd, '.vell'))]
-}
-
-export async function readJsonRecord(path: string): Promise<Record<string, unknown>> {
-  try {
-    const value = parseJson(await readFile(path, 'utf8'))
-    return isRecord(value) ? value : {}
-  } catch {
-    return {}
-  }
 }
 
 function toInstalled(entry: unknown, { settingsPath, scope }: PackageScope): InstalledPackage {
@@ -47,7 +41,8 @@ function toInstalled(entry: unknown, { settingsPath, scope }: PackageScope): Ins
 
 async function readPackagesFromSettings(scope: PackageScope): Promise<InstalledPackage[]> {
   const { packages } = await readJsonRecord(scope.settingsPath)
-  return Array.isArray(packages) ? packages.map((entry) => toInstalled(entry, scope)) : []
+  const entries = Array.isArray(packages) ? packages.slice(0, MAX_LISTED) : []
+  return entries.map((entry) => toInstalled(entry, scope))
 }
 
 export async function listVellPackages(cwd: string, home: string): Promise<InstalledPackage[]> {

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SkillInfo } from '../../../shared/types/extensions'
@@ -8,6 +7,7 @@ import { handle } from '../../base/handle'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'
 import { activeEngineKind } from '../active-engine'
 import { listMcpServers } from '../mcp-servers'
+import { readOutsideFile } from '../outside-files'
 import { fetchCommands, isRpcSkillPath, mergeRpcSkills } from './agent-commands'
 import { listSkills } from './skill-files'
 
@@ -39,7 +39,7 @@ export function registerSkillsMcpHandlers({
     const isListed = (await currentSkills()).some(({ path }) => path === filePath)
     const isFile = extname(filePath).toLowerCase() === SKILL_FILE_EXTENSION
     check(isListed && isFile && !isRpcSkillPath(filePath), 'Not a listed skill file')
-    return readFile(filePath, 'utf8')
+    return readOutsideFile(filePath)
   })
   handle('commands:list', commands)
   handle('mcp:servers-list', async () =>

@@ -24,7 +24,7 @@ export function TeamSettingsSection() {
       setReport(answer)
       setError(null)
     } catch (reason) {
-      setError(formatIpcError(reason))
+      if (question === asked.current) setError(formatIpcError(reason))
     }
   }, [])
   useEffect(() => {
@@ -35,6 +35,7 @@ export function TeamSettingsSection() {
   function takeSaved(saved: TeamSettingsReport): void {
     // A report from before the save would bring the old settings back.
     asked.current++
+    setError(null)
     setReport(saved)
   }
 

@@ -8,7 +8,7 @@ import type {
 import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { createStaleGuard } from '../stale-guard'
-import type { Slice } from '../store'
+import type { AppStore, Slice } from '../store'
 
 interface PackageNotification {
   type: 'success' | 'error'
@@ -17,6 +17,10 @@ interface PackageNotification {
 
 export interface PackagesSlice {
   installedPackages: InstalledPackage[]
+  /** Whose they are; each workspace and engine has packages of its own. */
+  packagesPlace: string | null
+  /** Why the agent could not tell its packages: an empty list would look like none. */
+  packagesProblem: string | null
   catalogPackages: CatalogPackage[]
   packageLoading: boolean
   catalogLoading: boolean
@@ -34,6 +38,14 @@ export interface PackagesSlice {
   clearPackageNotification: () => void
   loadSkills: () => Promise<void>
 }
+
+/** Whose packages a change would reach now; another's list may still be shown. */
+export const selectPackagesPlace = ({
+  activeWorkspace,
+  awaitedWorkspaceId,
+  vellEngine,
+}: Pick<AppStore, 'activeWorkspace' | 'awaitedWorkspaceId' | 'vellEngine'>): string =>
+  `${vellEngine} ${awaitedWorkspaceId ?? activeWorkspace?.id}`
 
 const updateChecks = createStaleGuard()
 const installedLoads = createStaleGuard()
@@ -65,6 +77,8 @@ export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
 
   return {
     installedPackages: [],
+    packagesPlace: null,
+    packagesProblem: null,
     catalogPackages: [],
     packageLoading: false,
     catalogLoading: false,
@@ -74,11 +88,15 @@ export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
     installedSkills: [],
     loadInstalledPackages: async () => {
       const isLatest = installedLoads.begin()
+      const packagesPlace = selectPackagesPlace(get())
       try {
         const installedPackages = await window.vellDesktop.packages.listInstalled()
-        if (isLatest()) set({ installedPackages })
+        if (isLatest()) set({ installedPackages, packagesPlace })
       } catch {
-        // The list known before stays shown.
+        // The list known before stays shown, unless it is another's.
+        if (isLatest() && get().packagesPlace !== packagesPlace) {
+          set({ installedPackages: [], packagesPlace })
+        }
       }
     },
     installPackage: (spec) =>
@@ -111,9 +129,10 @@ export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
       set({ packageUpdatesChecking: true })
       try {
         const packageUpdates = await window.vellDesktop.packages.checkUpdates()
-        if (isLatest()) set({ packageUpdates })
-      } catch {
-        // The updates known before stay shown.
+        if (isLatest()) set({ packageUpdates, packagesProblem: null })
+      } catch (error) {
+        // The updates known before stay shown. Only a list that can't be had fails this.
+        if (isLatest()) set({ packagesProblem: formatIpcError(error) })
       } finally {
         if (isLatest()) set({ packageUpdatesChecking: false })
       }

@@ -84,6 +84,8 @@ test('a broken file is left alone until it is mended, and a wrong agent is repor
   await page.getByText('Could not load models.yml safely').waitFor()
   expect(await page.getByRole('button', { name: /^Save models/ }).count()).toBe(0)
   expect(readFileSync(file, 'utf8')).toBe('providers: [unclosed')
+  // Once this is answered, no earlier request can find the file mended before the button is pressed.
+  await page.evaluate(() => window.vellDesktop.models.read())
   writeFileSync(file, 'providers: {}\n')
   const section = page.getByRole('region', { name: 'Custom Models' })
   await section.getByRole('button', { name: 'Retry' }).click()

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { qorAgent, readLog, scriptEnv } from '../../dev/agent/testing'
+import { BINDING } from '../../shell/messages'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
 
@@ -24,6 +25,17 @@ test('edits hold at once, last with Save alone, and stay when it fails', async (
   await page.getByRole('button', { name: 'Chat', exact: true }).click()
   await openSettings(page)
   expect(await page.getByLabel('Chat Width').inputValue()).toBe('full')
+
+  const requests: string[] = []
+  const devtools = await page.context().newCDPSession(page)
+  devtools.on('Runtime.bindingCalled', ({ payload }) => requests.push(payload))
+  await devtools.send('Runtime.enable')
+  await devtools.send('Runtime.addBinding', { name: BINDING })
+  const size = page.getByLabel('UI Font Size')
+  await size.focus()
+  for (let step = 0; step < 4; step++) await page.keyboard.press('ArrowRight')
+  expect(await size.inputValue()).toBe('20')
+  expect(requests.filter((payload) => payload.includes('settings'))).toEqual([])
 
   const files = page.getByLabel('File tree', { exact: true })
   await files.focus()
@@ -54,12 +66,16 @@ test('edits hold at once, last with Save alone, and stay when it fails', async (
   await openSettings(second.page)
   expect(await second.page.getByLabel('Chat Width').inputValue()).toBe('normal')
   await second.page.getByLabel('Chat Width').selectOption('full')
+  await second.page.getByLabel('Command palette', { exact: true }).focus()
+  await second.page.keyboard.press('Control+J')
   await save(second.page)
   await second.close()
 
   const third = await openApp({ home, folder })
   await openSettings(third.page)
   expect(await third.page.getByLabel('Chat Width').inputValue()).toBe('full')
+  await third.page.keyboard.press('Control+J')
+  await third.page.getByRole('dialog').getByRole('combobox').waitFor()
 })
 
 test('rules and agent count from Save on', async () => {
@@ -80,7 +96,7 @@ test('rules and agent count from Save on', async () => {
   await page.getByText(/Vell running/).waitFor()
 
   await openSettings(page)
-  await page.getByRole('button', { name: 'Import', exact: true }).first().click()
+  await page.getByTitle(/^Import rules/).click()
   await app.choosePath(imported)
   await page.getByLabel('Rule 1 pattern').waitFor()
   await page.getByRole('button', { name: 'Chat', exact: true }).click()

@@ -7,6 +7,8 @@ import { startPracticeSite } from '../../dev/practice-site/site'
 import { eventually } from '../eventually'
 import { createProject, openApp, processesOf } from './app'
 
+const PRACTICE_INDEX = 'dev/practice-site/files/themes.vell-corvane.example/index.json'
+
 const openSettings = (page: Page) =>
   page.getByRole('button', { name: 'Settings', exact: true }).first().click()
 const color = (page: Page, name: string) =>
@@ -53,10 +55,19 @@ test('a theme is made in the live window, renamed, fetched from the gallery and 
   // The saved setting went along with the name.
   const second = await openApp(options)
   expect(await color(second.page, 'app')).toBe('#123')
+  const paint = await second.page.evaluate(() => localStorage.getItem('vell-desktop.boot-theme'))
+  expect(paint).toContain('#123')
   await openSettings(second.page)
-  await second.page.getByRole('button', { name: 'Browse gallery' }).click()
   const gallery = second.page.getByRole('dialog')
-  await gallery.getByRole('button', { name: 'View Harbour details' }).click()
+  const index = 'https://themes.vell-corvane.example/index.json'
+  const [harbour] = JSON.parse(readFileSync(PRACTICE_INDEX, 'utf8'))
+  const screenshot = 'themes/harbour/screenshot.png'
+  site.serve(index, JSON.stringify(Array(1000).fill({ ...harbour, screenshot })))
+  await second.page.getByRole('button', { name: 'Browse gallery' }).click()
+  await gallery.getByRole('button', { name: 'Show more (988)' }).waitFor()
+  expect(await gallery.locator('.theme-preview').count()).toBe(12)
+  expect(site.requests.filter((url) => url.includes('screenshot'))).toEqual([])
+  await gallery.getByRole('button', { name: 'View Harbour details' }).first().click()
   await gallery.getByRole('button', { name: 'Install' }).click()
   await gallery.getByRole('button', { name: 'Installed' }).waitFor()
   expect(await color(second.page, 'app')).toBe('#0f1c24')

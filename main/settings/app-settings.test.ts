@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
@@ -43,6 +43,12 @@ test('the last saved settings stand in for a damaged file', async () => {
   expect((await loadAppSettings()).theme).toBe('nord')
   await saveAppSettings({ fontSize: 18 })
   expect(await loadAppSettings()).toMatchObject({ theme: 'nord', fontSize: 18 })
+})
+
+test('a file that can’t be read for now is not taken for a damaged one', async () => {
+  await mkdir(getSettingsPath())
+  await expect(saveAppSettings({ fontSize: 18 })).rejects.toThrow('EISDIR')
+  expect(await readdir(folder)).toEqual(['settings.json'])
 })
 
 test.each(['{ "theme": "no', '[]'])('a file that holds %s is kept aside', async (damaged) => {

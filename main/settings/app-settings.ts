@@ -51,7 +51,9 @@ function checkShortcuts(shortcuts: unknown): void {
 async function readForSave(): Promise<Record<string, unknown>> {
   try {
     return (await readStored()) ?? {}
-  } catch {
+  } catch (error) {
+    // Out of reach for now is not damaged.
+    if ((error as NodeJS.ErrnoException).code) throw error
     setAsideSync(getSettingsPath())
     return (await readBackup()) ?? {}
   }

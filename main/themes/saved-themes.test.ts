@@ -24,6 +24,7 @@ test('a theme replaces only itself', async () => {
   expect(await idOf('Ocean')).toBe('ocean')
   expect(await idOf('Ocean', 'light')).toBe('ocean-2')
   expect(await idOf('Dark')).toBe('dark-2')
+  expect(await idOf('System')).toBe('system-2')
   expect(await idOf('CON')).toBe('con-2')
   expect(await idOf('!!!')).toBe('theme')
   expect(await idOf('Ocean', 'dark', 'ocean')).toBe('ocean')

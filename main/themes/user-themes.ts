@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { tEnglish } from '../../shared/i18n'
-import { BUILTIN_THEME_IDS } from '../../shared/themes/builtin-themes'
+import { BUILTIN_THEME_IDS, SYSTEM_THEME_ID } from '../../shared/themes/builtin-themes'
 import type { ThemeEntry, ThemeList } from '../../shared/types/themes'
 import { messageOf } from '../../shared/values'
 import { getGuiDataPath } from '../base/data-dir'
@@ -13,7 +13,7 @@ export const THEME_FILE_EXT = '.json'
 export const themesDir = (): string => getGuiDataPath(THEMES_DIR_NAME)
 
 export const isBuiltinId = (id: string): boolean =>
-  BUILTIN_THEME_IDS.some((builtin) => builtin === id)
+  id === SYSTEM_THEME_ID || BUILTIN_THEME_IDS.some((builtin) => builtin === id)
 
 async function readTheme(folder: string, fileName: string): Promise<ThemeEntry> {
   const id = basename(fileName, THEME_FILE_EXT)

@@ -394,5 +394,8 @@ export const BUILTIN_THEMES = [
   { id: 'breeze-zaviviva', file: breezeZaviviva },
 ] as const satisfies readonly ThemeEntry[]
 
+/** Stands for the theme that goes with the system's colour scheme. */
+export const SYSTEM_THEME_ID = 'system'
+
 export const BUILTIN_THEME_IDS: readonly (typeof BUILTIN_THEMES)[number]['id'][] =
   BUILTIN_THEMES.map(({ id }) => id)

@@ -72,21 +72,19 @@ function ImmediateSwitchRow({ name }: { name: (typeof IMMEDIATE_SWITCHES)[number
     setError(null)
     try {
       const failedEffects = await useAppStore.getState().saveSettings({ [name]: wanted })
-      if (failedEffects.length > 0) setError(failedEffects.join(' '))
+      if (failedEffects.length > 0) {
+        setError(t('settings.actions.effectFailed', { error: failedEffects.join(' ') }))
+      }
     } catch (reason) {
-      setError(formatIpcError(reason))
+      setError(t('settings.actions.saveFailed', { error: formatIpcError(reason) }))
     }
   }
   return (
     <SettingsRow
       label={t(`settings.${name}.label`)}
       description={t(`settings.${name}.description`)}
+      error={error}
     >
-      {error && (
-        <p role="alert" className="notice error small">
-          {error}
-        </p>
-      )}
       <Toggle checked={isOn} onChange={save} />
     </SettingsRow>
   )

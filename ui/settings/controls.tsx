@@ -19,11 +19,13 @@ export function SettingsRow({
   label,
   description,
   children,
+  error = null,
   stack = false,
 }: {
   label: string
   description: string
   children: ReactNode
+  error?: string | null
   /** The control takes the whole width below the text. */
   stack?: boolean
 }) {
@@ -39,6 +41,11 @@ export function SettingsRow({
       <div className="settings-control">
         <RowLabel value={id}>{children}</RowLabel>
       </div>
+      {error && (
+        <p role="alert" className="notice error small">
+          {error}
+        </p>
+      )}
     </div>
   )
 }

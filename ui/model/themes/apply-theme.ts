@@ -1,11 +1,11 @@
 import { useSyncExternalStore } from 'react'
+import { SYSTEM_THEME_ID } from '../../../shared/themes/builtin-themes'
 import { resolveThemeVars } from '../../../shared/themes/theme-vars'
 import type { ThemeFile } from '../../../shared/types/themes'
 import {
   DARK_SCHEME_QUERY,
   registeredOrFallback,
   resolveThemeId,
-  SYSTEM_THEME_ID,
   setSystemThemes,
   type ThemeSettings,
 } from './registry'

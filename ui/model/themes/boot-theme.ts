@@ -1,11 +1,7 @@
+import { SYSTEM_THEME_ID } from '../../../shared/themes/builtin-themes'
 import { resolveThemeVars } from '../../../shared/themes/theme-vars'
 import type { ThemeKind } from '../../../shared/types/themes'
-import {
-  registeredOrFallback,
-  resolveSystemThemeSlot,
-  SYSTEM_THEME_ID,
-  type ThemeSettings,
-} from './registry'
+import { registeredOrFallback, resolveSystemThemeSlot, type ThemeSettings } from './registry'
 
 /** Read again by `public/theme-boot.js` before the first frame of the next start. */
 const BOOT_THEME_STORAGE_KEY = 'vell-desktop.boot-theme'

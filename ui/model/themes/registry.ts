@@ -1,9 +1,12 @@
 import { useSyncExternalStore } from 'react'
 import { t } from '../../../shared/i18n'
-import { BUILTIN_THEME_IDS, BUILTIN_THEMES } from '../../../shared/themes/builtin-themes'
+import {
+  BUILTIN_THEME_IDS,
+  BUILTIN_THEMES,
+  SYSTEM_THEME_ID,
+} from '../../../shared/themes/builtin-themes'
 import type { ThemeEntry, ThemeFile, ThemeKind } from '../../../shared/types/themes'
 
-export const SYSTEM_THEME_ID = 'system'
 const FALLBACK_THEME_ID = 'dark'
 const SYSTEM_THEME_DEFAULTS: Record<ThemeKind, string> = { light: 'light', dark: 'dark' }
 export const DARK_SCHEME_QUERY = '(prefers-color-scheme: dark)'

@@ -1,9 +1,9 @@
+import { SYSTEM_THEME_ID } from '../../../shared/themes/builtin-themes'
 import type { ThemeKind } from '../../../shared/types/themes'
 import { useTranslation } from '../../i18n'
 import {
   registeredOrFallback,
   resolveSystemThemeSlot,
-  SYSTEM_THEME_ID,
   themeDisplayName,
   useRegisteredThemes,
 } from '../../model/themes/registry'

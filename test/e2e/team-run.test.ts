@@ -144,6 +144,22 @@ const watchLog = (page: Page, text: string) =>
     look()
   }, text)
 
+/** What happens while nothing happens; longer than any of its polls takes to come round. */
+const changesIn = (page: Page, time: number) =>
+  page.evaluate(async (limit) => {
+    const seen = { pushes: 0, drawings: 0 }
+    const end = window.vellDesktop.teamActive.onChanged(() => seen.pushes++)
+    const observer = new MutationObserver(() => seen.drawings++)
+    const whole = { subtree: true, childList: true, characterData: true, attributes: true }
+    for (const shown of document.querySelectorAll('.task-chain, .teammate-log')) {
+      observer.observe(shown, whole)
+    }
+    await new Promise((resolve) => setTimeout(resolve, limit))
+    observer.disconnect()
+    end()
+    return seen
+  }, time)
+
 test('a team is woken, given work and read along with, also after a restart', async () => {
   const folder = repo('watched', { 'notes.txt': 'one' })
   const home = createHome()
@@ -185,6 +201,8 @@ test('a team is woken, given work and read along with, also after a restart', as
     most: 1,
     losses: 0,
   })
+
+  expect(await changesIn(page, 2500)).toEqual({ pushes: 0, drawings: 0 })
 
   process.kill((await teamOf(page))!.members[1]!.pid!, 'SIGKILL')
   await page.getByTitle('stopped').first().waitFor()

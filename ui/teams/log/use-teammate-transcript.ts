@@ -50,7 +50,7 @@ export function useTeammateTranscript({
       return isWorking || (isAlive && isBehind)
     },
     hasSession && isVisible,
-    `${ends} ${isWorking}`,
+    `${ends} ${isWorking} ${isAlive}`,
   )
 
   const isStored =

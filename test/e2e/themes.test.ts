@@ -67,7 +67,13 @@ test('a theme is made in the live window, renamed, fetched from the gallery and 
   await gallery.getByRole('button', { name: 'Show more (988)' }).waitFor()
   expect(await gallery.locator('.theme-preview').count()).toBe(12)
   expect(site.requests.filter((url) => url.includes('screenshot'))).toEqual([])
-  await gallery.getByRole('button', { name: 'View Harbour details' }).first().click()
+  await gallery.getByRole('button', { name: 'View Harbour details' }).last().click()
+  await gallery.getByRole('button', { name: 'Back to all themes' }).click()
+  const seen = gallery.getByRole('button', { name: 'View Harbour details' }).last()
+  await eventually(() =>
+    expect(seen.evaluate((card) => card === document.activeElement)).resolves.toBe(true),
+  )
+  await seen.click()
   await gallery.getByRole('button', { name: 'Install' }).click()
   await gallery.getByRole('button', { name: 'Installed' }).waitFor()
   expect(await color(second.page, 'app')).toBe('#0f1c24')

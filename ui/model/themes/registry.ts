@@ -7,7 +7,7 @@ import {
 } from '../../../shared/themes/builtin-themes'
 import type { ThemeEntry, ThemeFile, ThemeKind } from '../../../shared/types/themes'
 
-const FALLBACK_THEME_ID = 'dark'
+export const FALLBACK_THEME_ID = 'dark'
 const SYSTEM_THEME_DEFAULTS: Record<ThemeKind, string> = { light: 'light', dark: 'dark' }
 export const DARK_SCHEME_QUERY = '(prefers-color-scheme: dark)'
 

@@ -1,6 +1,6 @@
 import './theme-gallery.css'
 import { ArrowLeft, User } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { GalleryTheme } from '../../../shared/types/themes'
 import { DialogBox, DialogOverlay } from '../../controls/dialog'
 import { IconButton } from '../../controls/icon-button'
@@ -60,7 +60,11 @@ export function ThemeGallery({ onClose }: { onClose: () => void }) {
   const installs = useInstalls()
   const [visibleCount, setVisibleCount] = useState(GALLERY_PAGE_SIZE)
   const [detail, setDetail] = useState<GalleryTheme | null>(null)
-  const back = () => setDetail(null)
+  const [left, setLeft] = useState<GalleryTheme | null>(null)
+  const back = () => {
+    setLeft(detail)
+    setDetail(null)
+  }
 
   return (
     <DialogOverlay onBackdrop={onClose}>
@@ -87,6 +91,7 @@ export function ThemeGallery({ onClose }: { onClose: () => void }) {
               <GalleryList
                 themes={gallery.themes}
                 visibleCount={visibleCount}
+                left={left}
                 installs={installs}
                 onShowMore={() => setVisibleCount((count) => count + GALLERY_PAGE_SIZE)}
                 onOpen={setDetail}
@@ -107,22 +112,29 @@ export function ThemeGallery({ onClose }: { onClose: () => void }) {
 function GalleryList({
   themes,
   visibleCount,
+  left,
   installs,
   onShowMore,
   onOpen,
 }: {
   themes: GalleryTheme[]
   visibleCount: number
+  /** Where to go on, after a look at its details. */
+  left: GalleryTheme | null
   installs: Installs
   onShowMore: () => void
   onOpen: (theme: GalleryTheme) => void
 }) {
   const { t } = useTranslation()
+  const list = useRef<HTMLUListElement>(null)
   const hiddenCount = themes.length - visibleCount
+  useLayoutEffect(() => {
+    list.current?.querySelector('[data-autofocus]')?.scrollIntoView({ block: 'center' })
+  }, [])
   if (themes.length === 0) return <p className="muted">{t('themes.gallery.empty')}</p>
   return (
     <>
-      <ul className="theme-gallery">
+      <ul ref={list} className="theme-gallery">
         {themes.slice(0, visibleCount).map((theme, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: an index may name a theme twice
           <li key={at} className="card">
@@ -131,6 +143,7 @@ function GalleryList({
               <button
                 type="button"
                 className="link theme-gallery-name truncate"
+                data-autofocus={theme === left || undefined}
                 aria-label={t('themes.gallery.viewDetailsAria', { name: theme.name })}
                 onClick={() => onOpen(theme)}
               >

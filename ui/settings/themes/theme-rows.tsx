@@ -2,7 +2,7 @@ import { SYSTEM_THEME_ID } from '../../../shared/themes/builtin-themes'
 import type { ThemeKind } from '../../../shared/types/themes'
 import { useTranslation } from '../../i18n'
 import {
-  registeredOrFallback,
+  FALLBACK_THEME_ID,
   resolveSystemThemeSlot,
   themeDisplayName,
   useRegisteredThemes,
@@ -15,13 +15,14 @@ import { chooseThemes } from './use-theme-choice'
 export function ThemeRows() {
   const { t } = useTranslation()
   const [theme] = useSetting('theme')
+  const isKnown = useRegisteredThemes().some(({ id }) => id === theme)
   const [systemLightTheme] = useSetting('systemLightTheme')
   const [systemDarkTheme] = useSetting('systemDarkTheme')
   return (
     <>
       <SettingsRow label={t('settings.theme.label')} description={t('settings.theme.description')}>
         <SelectField
-          value={theme === SYSTEM_THEME_ID ? theme : registeredOrFallback(theme).id}
+          value={isKnown || theme === SYSTEM_THEME_ID ? theme : FALLBACK_THEME_ID}
           onChange={(chosen) => chooseThemes({ theme: chosen })}
         >
           <option value={SYSTEM_THEME_ID}>{t('settings.theme.systemOption')}</option>

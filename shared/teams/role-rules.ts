@@ -4,6 +4,8 @@ import type { TeamMemberPermission, TeamRole, TeamRoleThinkingLevel } from '../t
 export const TEAM_ROLE_PROMPT_FILE_NAME = 'prompt.md'
 export const TEAM_ROLE_PROMPT_MAX_BYTES = 256 * 1024
 export const TEAM_NAME_MAX = 60
+export const TEAM_DESCRIPTION_MAX = 500
+export const TEAM_SQUAD_WORKSPACE_MAX = 4096
 
 export const TEAM_ROLE_THINKING_LEVELS = [
   'off',

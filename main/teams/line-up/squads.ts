@@ -1,14 +1,16 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { normalizeTeamStyleId } from '../../../shared/team-settings'
-import { isTeamId, TEAM_MEMBER_PERMISSIONS } from '../../../shared/teams/role-rules'
+import {
+  isTeamId,
+  TEAM_MEMBER_PERMISSIONS,
+  TEAM_SQUAD_WORKSPACE_MAX,
+} from '../../../shared/teams/role-rules'
 import type { TeamIssue, TeamSquad, TeamSquadMember } from '../../../shared/types/teams'
 import { isRecord } from '../../../shared/values'
 import { check, isString } from '../../base/arguments'
 import { identityIssues } from './identity'
 import { choiceOf, trimmed } from './normalize'
-
-const TEAM_SQUAD_WORKSPACE_MAX = 4096
 
 type Roster = { members: TeamSquadMember[]; issues: TeamIssue[] }
 

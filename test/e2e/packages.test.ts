@@ -4,9 +4,9 @@ import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { catalogPage } from '../../dev/practice-site/catalog'
 import { startPracticeSite } from '../../dev/practice-site/site'
-import { BINDING } from '../../shell/messages'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
+import { watchRequests } from './page-requests'
 
 const OPEN_ENDS = '@vell-practice/open-ends'
 const FIRST_LOOK = '@vell-practice/first-look'
@@ -33,16 +33,6 @@ async function startFullSite() {
     site.serve(`https://vell.example/packages?page=${page}`, html)
   }
   return site
-}
-
-/** The requests that the page sends to the main process from now on. */
-async function watchRequests(page: Page): Promise<string[]> {
-  const requests: string[] = []
-  const devtools = await page.context().newCDPSession(page)
-  devtools.on('Runtime.bindingCalled', ({ payload }) => requests.push(payload))
-  await devtools.send('Runtime.enable')
-  await devtools.send('Runtime.addBinding', { name: BINDING })
-  return requests
 }
 
 test('packages are found, installed and updated, and the agent follows their skills', async () => {

@@ -31,7 +31,7 @@ export function EditorFrame<Draft>({
   const id = draft && editor.identify(draft).id
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another one is read from its top
-  useLayoutEffect(() => form.current?.scrollTo(0, 0), [id])
+  useLayoutEffect(() => void form.current?.scrollTo(0, 0), [id])
 
   return (
     <div className="team-editor">

@@ -20,8 +20,7 @@ function teamView(page: Page) {
     view,
     button,
     answer,
-    field: (name: string) => view.getByLabel(name, { exact: true }),
-    prompt: view.getByRole('textbox', { name: 'Role prompt (prompt.md)' }),
+    field: (name: string) => view.getByRole('textbox', { name, exact: true }),
     open: () => page.getByRole('button', { name: 'Team', exact: true }).click(),
     show: (tab: string) => view.getByRole('tab', { name: tab }).click(),
     press: (name: string) => button(name).click(),
@@ -44,7 +43,7 @@ test('roles and the teams made of them are kept, and no edit is lost', async () 
   for (const name of ['Reader', 'Scout']) {
     await made.press('New role')
     await made.field('Name').fill(name)
-    await made.prompt.fill(`You are the ${name}.`)
+    await made.field('Role prompt (prompt.md)').fill(`You are the ${name}.`)
     await made.press('Save role')
     await made.saved()
   }
@@ -55,7 +54,7 @@ test('roles and the teams made of them are kept, and no edit is lost', async () 
   await made.view.getByText('A team needs at least one role.').waitFor()
   await made.field('Name').fill('Pair ')
   for (const _ of ['scout', 'scout-2']) {
-    await made.field('Pick a role…').selectOption('Scout')
+    await made.view.getByRole('combobox', { name: 'Pick a role…' }).selectOption('Scout')
     await made.press('Add')
   }
   await made.press('Save team')
@@ -64,7 +63,7 @@ test('roles and the teams made of them are kept, and no edit is lost', async () 
   await first.close()
 
   const { page, choosePath } = await openApp(options)
-  const { view, button, field, prompt, answer, open: openView, show, press, saved } = teamView(page)
+  const { view, button, field, answer, open: openView, show, press, saved } = teamView(page)
   await openView()
   const members = view.getByRole('list').getByText(/^scout(-2)?$/)
   await eventually(async () =>
@@ -119,7 +118,9 @@ test('roles and the teams made of them are kept, and no edit is lost', async () 
   await eventually(async () => expect(await scout.count()).toBe(0))
 
   await show('Team configuration')
-  expect(await view.getByText(/This role no longer exists/).count()).toBe(2)
+  await eventually(async () =>
+    expect(await view.getByText(/This role no longer exists/).count()).toBe(2),
+  )
   await field('Description').fill('Two of a kind')
   await press('Save team')
   await view
@@ -131,14 +132,14 @@ test('roles and the teams made of them are kept, and no edit is lost', async () 
   await press('Import')
   await choosePath(file)
   await view.getByText('Role imported. Review it, then save to store it.').waitFor()
-  expect(await prompt.inputValue()).toBe('You are the Scout.')
+  expect(await field('Role prompt (prompt.md)').inputValue()).toBe('You are the Scout.')
   expect(await field('Description').inputValue()).toBe('Typed meanwhile')
   await press('Save role')
   await saved()
   await show('Team configuration')
+  await eventually(async () => expect(await members.count()).toBe(2))
   await press('Save team')
   await saved()
-  expect(await members.count()).toBe(2)
 }, 180_000)
 
 test('a prompt comes from the role library, unless it was cancelled', async () => {
@@ -156,7 +157,7 @@ test('a prompt comes from the role library, unless it was cancelled', async () =
     settings: { openToHomeOnLaunch: false },
     env: site.env,
   })
-  const { view, field, prompt, open: openView, show, press } = teamView(page)
+  const { view, field, open: openView, show, press } = teamView(page)
   await openView()
   await show('Roles')
   await press('New role')
@@ -179,6 +180,6 @@ test('a prompt comes from the role library, unless it was cancelled', async () =
   await dialog.getByRole('button', { name: /Careful reviewer/ }).dblclick()
   await view.getByText(/^Imported the prompt of “Careful reviewer”/).waitFor()
   expect(await field('Name').inputValue()).toBe('Careful reviewer')
-  expect(await prompt.inputValue()).toMatch(/^# Careful reviewer/)
+  expect(await field('Role prompt (prompt.md)').inputValue()).toMatch(/^# Careful reviewer/)
   expect(site.requests.filter((url) => url.endsWith('/api/roles.json'))).toHaveLength(1)
 })

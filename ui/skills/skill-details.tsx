@@ -12,12 +12,18 @@ const NO_GROUP_VALUE = ''
 const NEW_GROUP_VALUE = 'new-group'
 /** Longer than any instructions; such a file shows as it is. */
 const MAX_MARKDOWN_LENGTH = 200_000
+/** A file with more is none that anybody reads to its end. */
+const MAX_SHOWN_LENGTH = 500_000
 
 const FRONT_MATTER = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---[^\n]*/
 
 /** As Markdown, its lines would run together into a heading. */
 const withReadableHead = (text: string) =>
-  text.replace(FRONT_MATTER, (_, head: string) => `~~~~yaml\n${head}\n~~~~\n`)
+  text.replace(FRONT_MATTER, (_, head: string) => {
+    // Longer than any in there, which would end it.
+    const fence = `~~~${head.match(/~+/g)?.join('') ?? ''}~`
+    return `${fence}yaml\n${head}\n${fence}\n`
+  })
 
 /** The text of the skill's file, empty until it is read; read again with the list of skills. */
 function useSkillText(skill: SkillInfo): string {
@@ -100,7 +106,10 @@ export function SkillDetails({
       </header>
       <div className="skill-text">
         {text.length > MAX_MARKDOWN_LENGTH ? (
-          <pre>{text}</pre>
+          <pre>
+            {text.slice(0, MAX_SHOWN_LENGTH)}
+            {text.length > MAX_SHOWN_LENGTH && '…'}
+          </pre>
         ) : (
           <MarkdownRenderer content={withReadableHead(text)} />
         )}

@@ -12,6 +12,7 @@ import {
 } from './cli'
 import { toSpawnCommand } from './cmd-quoting'
 import { buildVellInvocation } from './invocation'
+import { guardGroup } from './orphan-guard'
 import { buildVellRunEnv } from './run-environment'
 
 const MAX_OUTPUT_BYTES = 1024 * 1024
@@ -55,6 +56,8 @@ async function runCli(
     cwd,
     timeoutMs,
     graceMs: isChange ? CHANGE_GRACE_MS : 0,
+    // What goes on without us could meet the next application's change in the same folder.
+    guard: isChange ? guardGroup : undefined,
     maxOutputBytes: MAX_OUTPUT_BYTES,
     signal: overflow.signal,
     onOutput(text, stream) {

@@ -32,6 +32,19 @@ test('a job left in the background neither delays the result nor ends with it', 
   process.kill(job)
 })
 
+test.skipIf(process.platform === 'win32')(
+  'a child is guarded from its start to its end',
+  async () => {
+    const told: string[] = []
+    const guard = (group: number) => {
+      told.push(`guards ${isAlive(group)}`)
+      return () => told.push(`lets go ${isAlive(group)}`)
+    }
+    await node('setTimeout(() => {}, 50)', { guard })
+    expect(told).toEqual(['guards true', 'lets go false'])
+  },
+)
+
 test('output beyond the limit is dropped and said', async () => {
   const result = await node('process.stdout.write("x".repeat(1e6))', { maxOutputBytes: 1000 })
   expect(result).toMatchObject({ code: 0, truncated: true })

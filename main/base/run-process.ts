@@ -21,6 +21,8 @@ export interface RunOptions {
   signal?: AbortSignal
   /** For work that must not be left half done: it goes on when the application quits. */
   outlivesApp?: boolean
+  /** Told the child's group when it starts; the answer is called once the child has ended. */
+  guard?: (group: number) => () => void
   /** What the child leaves running in its group ends with it. */
   endsGroup?: boolean
   /** Passes the last argument through to cmd.exe as it stands. */
@@ -132,6 +134,8 @@ export function runProcess(
     child.stdout?.on('data', stdout.add)
     child.stderr?.on('data', stderr.add)
 
+    const release = child.pid && process.platform !== 'win32' && options.guard?.(child.pid)
+
     let timedOut = false
     let aborted = false
     let drain: NodeJS.Timeout | undefined
@@ -153,6 +157,7 @@ export function runProcess(
     const ended = options.outlivesApp ? () => {} : endsWithApp(file, onAbort)
     const settle = () => {
       ended()
+      if (release) release()
       if (cancelLimit) cancelLimit()
       clearTimeout(drain)
       signal?.removeEventListener('abort', onAbort)

@@ -33,6 +33,7 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
   const team = useAppStore(shownTeam)
   const { squads, loadError, load } = useSquads()
   const { isBusy, error, act } = useTeamActions(runtimeId, isOpen)
+  const failure = error ?? loadError
   const canStart = runtimeId !== null && isAgentRunning
   const warning = !runtimeId
     ? t('team.active.needSession')
@@ -82,6 +83,10 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
         </span>
         <ChevronDown className="composer-picker-chevron" />
       </button>
+      {/* A menu can't hold it. */}
+      <span role="alert" className="visually-hidden">
+        {isOpen && failure}
+      </span>
       {isOpen && (
         <div
           className="composer-picker-popup menu"
@@ -106,11 +111,7 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
           ))}
           {squads?.length === 0 && <p className="team-selector-note">{t('team.active.empty')}</p>}
           {warning && <p className="team-selector-note team-selector-warning">{warning}</p>}
-          {(error ?? loadError) && (
-            <p role="alert" className="notice error small">
-              {error ?? loadError}
-            </p>
-          )}
+          {failure && <p className="notice error small">{failure}</p>}
           {isOffered('team') && (
             <button
               type="button"

@@ -24,7 +24,7 @@ export function SidePanel({
   const Panel = panel && panel !== 'files' ? CHAT_PANES[panel] : undefined
   const isBeside = placement === 'beside'
   return (
-    <aside
+    <div
       className={`chat-side-panel chat-side-panel-${placement}`}
       style={{ gridArea: PANE_GRID_AREA.sidePanel, width: isBeside ? contentWidth : undefined }}
     >
@@ -60,6 +60,6 @@ export function SidePanel({
           </div>
         </>
       )}
-    </aside>
+    </div>
   )
 }

@@ -61,7 +61,7 @@ function Task({ runtimeId, task }: { runtimeId: string; task: TeamChainTask }) {
           type="button"
           className={`link task-chip-status ${CHAIN_STATUS_TEXT_CLASSES[status]}`}
           title={title}
-          aria-label={title}
+          aria-label={`${label} · ${title}`}
           onClick={() =>
             void useAppStore.getState().openTeamTranscript({
               ...{ runtimeId, memberName: owner, roleName },

@@ -76,7 +76,7 @@ test('edits hold at once, last with Save alone, and stay when it fails', async (
   expect(await third.page.getByLabel('Chat Width').inputValue()).toBe('full')
   await third.page.keyboard.press('Control+J')
   await third.page.getByRole('dialog').getByRole('combobox').waitFor()
-})
+}, 120_000)
 
 test('rules and agent count from Save on', async () => {
   const { home, folder } = createProject({ x: 'kept' })

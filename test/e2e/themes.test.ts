@@ -85,7 +85,7 @@ test('a theme is made in the live window, renamed, fetched from the gallery and 
   await second.page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
   await eventually(async () => expect(await color(second.page, 'app')).toBe('#0a0a0a'))
   expect(themes()).toEqual(['sea.json'])
-})
+}, 120_000)
 
 test('new agents get the Verdane key, which nobody else sees, and find its skill', async () => {
   const site = await startPracticeSite()

@@ -65,6 +65,7 @@ test('roles and the teams made of them are kept, and no edit is lost', async () 
   const { page, choosePath } = await openApp(options)
   const { view, button, field, answer, open: openView, show, press, saved } = teamView(page)
   await openView()
+  await show('Team configuration')
   const members = view.getByRole('list').getByText(/^scout(-2)?$/)
   await eventually(async () =>
     expect(await members.allTextContents()).toEqual(['scout', 'scout-2']),

@@ -30,7 +30,7 @@ interface FieldsProps {
 export function BehaviorFields({ report, draft, change }: FieldsProps) {
   const { t } = useTranslation()
   return (
-    <section aria-label={t('teamSettings.behaviorSection')}>
+    <section>
       <h3>{t('teamSettings.behaviorSection')}</h3>
       <SettingsRow label={t('teamSettings.styleLabel')} description={t('teamSettings.styleHint')}>
         <SelectField value={draft.style} onChange={(style) => change({ style })}>
@@ -80,7 +80,7 @@ export function HookFields({ report, draft, change }: FieldsProps) {
   const valid = settingsFromDraft(draft)
   const timeout = { min: TEAM_HOOKS_TIMEOUT_MIN_MS, max: TEAM_HOOKS_TIMEOUT_MAX_MS }
   return (
-    <section aria-label={t('teamSettings.hooksSection')}>
+    <section>
       <h3>{t('teamSettings.hooksSection')}</h3>
       <p className="notice warning small">{t('teamSettings.hooksWarning')}</p>
       <SettingsRow

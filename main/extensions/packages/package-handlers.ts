@@ -27,7 +27,7 @@ export function registerPackageHandlers({
   onChanged = () => {},
 }: {
   workspaceManager: Pick<WorkspaceManager, 'getActiveVellManager' | 'getActiveWorkspace'>
-  /** Also after a failure, which may have changed something. */
+  /** After the last of several, also when it failed: it may have changed something. */
   onChanged?: () => void
 }): void {
   const here = async (): Promise<PackagePlace> => {
@@ -35,20 +35,31 @@ export function registerPackageHandlers({
     return { cwd, engine: await activeEngineKind(workspaceManager) }
   }
 
+  let running = 0
+  const change = async <Result>(work: (place: PackagePlace) => Promise<Result>) => {
+    running++
+    try {
+      return await work(await here())
+    } finally {
+      running--
+      if (running === 0) onChanged()
+    }
+  }
+
   handle('package:list-installed', async () => listInstalledPackages(await here()))
   handle('package:install', async (spec) => {
     checkSpec(spec)
-    return installPackage(spec, await here()).finally(onChanged)
+    return change((place) => installPackage(spec, place))
   })
   handle('package:remove', async (spec) => {
     checkSpec(spec)
-    return removePackage(spec, await here()).finally(onChanged)
+    return change((place) => removePackage(spec, place))
   })
   handle('package:update', async (spec) => {
     checkSpec(spec)
-    return updatePackage(spec, await here()).finally(onChanged)
+    return change((place) => updatePackage(spec, place))
   })
-  handle('package:update-all', async () => updateAllPackages(await here()).finally(onChanged))
+  handle('package:update-all', () => change(updateAllPackages))
   handle('package:check-updates', async () => checkPackageUpdates(await here()))
   handle('package:catalog-fetch', async (query) =>
     filterCatalog(await fetchPackageCatalog(), isString(query) ? query : undefined),

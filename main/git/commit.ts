@@ -58,7 +58,8 @@ async function commitSelectedPaths(
   const { worktreeRoot, paths, newFiles } = selection
   if (newFiles.length === 0) return commitPaths(message, worktreeRoot, paths, state)
   try {
-    await runOnPaths(['add'], worktreeRoot, newFiles)
+    // Only made known: should all end here, they still show among the changes, as new files.
+    await runOnPaths(['add', '--intent-to-add'], worktreeRoot, newFiles)
     await commitPaths(message, worktreeRoot, paths, state)
   } catch (error) {
     // The commit was made after all when git is ended during its last hook. Else what was added here

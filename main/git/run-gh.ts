@@ -1,5 +1,6 @@
 import { t } from '../../shared/i18n'
 import { runProcess } from '../base/run-process'
+import { describeStartFailure } from './run-git'
 
 const COMMAND_TIMEOUT_MS = 30_000
 const COMMAND_LABEL_WORDS = 2
@@ -11,7 +12,10 @@ export async function runGh(
   timeoutMs = COMMAND_TIMEOUT_MS,
 ): Promise<string> {
   const command = ['gh', ...args.slice(0, COMMAND_LABEL_WORDS)].join(' ')
-  const { code, stdout, stderr, timedOut } = await runProcess('gh', args, { cwd, timeoutMs })
+  const run = runProcess('gh', args, { cwd, timeoutMs }).catch((error) => {
+    throw describeStartFailure(error, 'GitHub CLI (gh)', cwd)
+  })
+  const { code, stdout, stderr, timedOut } = await run
   if (timedOut) throw new Error(t('errors.git.subprocessTimedOut', { command }))
   const output = (stdout || stderr).trim()
   if (code === 0) return output

@@ -1,4 +1,5 @@
 import { constants } from 'node:buffer'
+import { existsSync } from 'node:fs'
 import { type Translate, t } from '../../shared/i18n'
 import { exists } from '../base/exists'
 import { type RunOptions, runProcess } from '../base/run-process'
@@ -74,6 +75,14 @@ export class GitCommandError extends Error {
   }
 }
 
+/** The system's own words are "spawn git ENOENT", for a missing folder as well. */
+export function describeStartFailure(error: Error, program: string, cwd: string): Error {
+  if (isGitUnavailableError(error) && existsSync(cwd)) {
+    error.message = t('errors.git.programMissing', { program })
+  }
+  return error
+}
+
 type GitOptions = Pick<
   RunOptions,
   'env' | 'timeoutMs' | 'maxOutputBytes' | 'input' | 'onOutput'
@@ -94,7 +103,7 @@ export async function execGit(
   }: GitOptions = {},
 ): Promise<GitOutput> {
   const isLooking = env?.GIT_OPTIONAL_LOCKS === '0'
-  const result = await runProcess('git', [...(isLooking ? LOOKING_ARGS : []), ...args], {
+  const run = runProcess('git', [...(isLooking ? LOOKING_ARGS : []), ...args], {
     cwd,
     env: gitEnv(env),
     maxOutputBytes,
@@ -106,6 +115,9 @@ export async function execGit(
     // The system says of a missing folder that git is missing.
     const text = t('errors.workspace.folderMissing', { path: cwd })
     throw Object.assign(new Error(text, { cause: error }), { code: 'ENOENT' })
+  })
+  const result = await run.catch((error) => {
+    throw describeStartFailure(error, 'Git', cwd)
   })
   const { code, stdout, stderr } = result
   if (result.timedOut) {

@@ -13,6 +13,9 @@ export interface CommitSelection {
   newFiles: string[]
 }
 
+/** A folder of new files is listed by its files, save one that is a repository itself. */
+export const isFolder = (path: string): boolean => path.endsWith('/')
+
 const namesIn = (output: string) => output.split('\0').filter(Boolean)
 
 export const physicalWorktreeRoot = async (cwd: string): Promise<string> =>
@@ -73,7 +76,9 @@ export async function resolveCommittablePaths(
     chosenNewFiles.length > 0 ? list('--others', '--exclude-standard') : new Set<string>(),
   ])
   const isSelected = new Set(selected)
-  const refused = chosenNewFiles.find((path) => !isSelected.has(path) || !addable.has(path))
+  // Of a repository within, git would record no file, only a commit that nobody else has.
+  const isAddable = (path: string) => isSelected.has(path) && addable.has(path) && !isFolder(path)
+  const refused = chosenNewFiles.find((path) => !isAddable(path))
   if (refused !== undefined) {
     throw new Error(t('errors.git.newFileNotCommittable', { path: refused }))
   }

@@ -211,6 +211,8 @@ test('a selected commit takes exactly the chosen files, whatever their names', a
   await expect(attempt(['other'])).rejects.toThrow('No tracked changes')
   await expect(attempt(['../x'])).rejects.toThrow('must be inside the active workspace')
   await expect(attempt(['ignored'], ['ignored'])).rejects.toThrow('ignored cannot be committed')
+  repo('chosen/within', { a: 'a' })
+  await expect(attempt(['within/'], ['within/'])).rejects.toThrow('within/ cannot be committed')
 })
 
 test('a refused commit leaves the index as it was', async () => {

@@ -101,6 +101,14 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
   await writeMessage('Staged')
   await page.getByText(/^Committed/).waitFor()
   expect(committed()).toEqual(['b.txt'])
+
+  // However many new files there are, the dialog stays quick.
+  for (let index = 0; index < 2000; index++) write(`new-${index}.txt`, '')
+  await button('Staged').click()
+  await page.getByText(/^main · 200\d changed$/).waitFor()
+  await button('Commit').click()
+  await page.getByText(/^200\d new files will not be committed\.$/).waitFor()
+  expect(await page.getByRole('checkbox').count()).toBeLessThan(50)
 })
 
 test('a topic is pushed under its own name, and becomes a pull request', async () => {

@@ -1,4 +1,11 @@
+import './git-dialog.css'
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { useRef } from 'react'
 import { useTranslation } from '../i18n'
+
+/** As the style sheet has it. */
+const ROW_HEIGHT = 24
+const SPARE_ROWS = 8
 
 /** Files that git doesn't know yet: only what is checked gets into a commit. */
 export function NewFilesField({
@@ -13,26 +20,39 @@ export function NewFilesField({
   onChange: (chosen: string[]) => void
 }) {
   const { t } = useTranslation()
+  const scroller = useRef<HTMLDivElement>(null)
+  // A forgotten folder of packages makes tens of thousands of them.
+  const { getVirtualItems, getTotalSize } = useVirtualizer({
+    count: files.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => ROW_HEIGHT,
+    getItemKey: (index) => files[index]!,
+    overscan: SPARE_ROWS,
+  })
   if (files.length === 0) return null
-  const leftOut = files.filter((path) => !chosen.includes(path)).length
-  const choose = (path: string, isChosen: boolean) =>
-    onChange(files.filter((file) => (file === path ? isChosen : chosen.includes(file))))
+  const isChosen = new Set(chosen)
+  const leftOut = files.filter((path) => !isChosen.has(path)).length
+  function toggle(path: string): void {
+    if (!isChosen.delete(path)) isChosen.add(path)
+    onChange(files.filter((file) => isChosen.has(file)))
+  }
   return (
     <fieldset disabled={disabled}>
       <legend>{t('conveyor.dialog.newFilesLabel')}</legend>
-      <div className="git-dialog-files">
-        {files.map((path) => (
-          <label key={path}>
-            <input
-              type="checkbox"
-              checked={chosen.includes(path)}
-              onChange={(event) => choose(path, event.target.checked)}
-            />
-            <span className="truncate mono small" title={path}>
-              {path}
-            </span>
-          </label>
-        ))}
+      <div ref={scroller} className="git-dialog-files">
+        <div style={{ height: getTotalSize() }}>
+          {getVirtualItems().map(({ index, key, start }) => {
+            const path = files[index]!
+            return (
+              <label key={key} style={{ top: start }}>
+                <input type="checkbox" checked={isChosen.has(path)} onChange={() => toggle(path)} />
+                <span className="truncate mono small" title={path}>
+                  {path}
+                </span>
+              </label>
+            )
+          })}
+        </div>
       </div>
       {leftOut > 0 && (
         <p className="notice warning small" role="status">

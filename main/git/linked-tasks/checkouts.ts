@@ -5,6 +5,7 @@ import type { LinkedTaskMode, LinkedTaskRepo } from '../../../shared/types/works
 import { messageOf } from '../../../shared/values'
 import { appLog } from '../../base/app-log'
 import { listChangedPaths } from '../changed-paths'
+import { isFolder } from '../commit-selection'
 import { getGitConveyorStatus } from '../conveyor-status'
 import { inspectGitRepository } from '../repository'
 import { describeGitFailure, GitCommandError } from '../run-git'
@@ -141,7 +142,7 @@ export function readLinkedRepoStatuses(
           ...row,
           branch: status.branch,
           changedFiles: status.dirtyFiles,
-          newFiles: changed.untracked,
+          newFiles: changed.untracked.filter((path) => !isFolder(path)),
           pullRequestUrl: status.openPullRequest?.url ?? null,
         }
       } catch {

@@ -144,6 +144,9 @@ const watchLog = (page: Page, text: string) =>
     look()
   }, text)
 
+const leaderOf = (page: Page) =>
+  page.evaluate(async () => (await window.vellDesktop.session.listRuntimes())[0]!)
+
 /** What happens while nothing happens; longer than any of its polls takes to come round. */
 const changesIn = (page: Page, time: number) =>
   page.evaluate(async (limit) => {
@@ -173,6 +176,13 @@ test('a team is woken, given work and read along with, also after a restart', as
   follow({ on: { get_state: [{ ordinary: true }, { wait: { file: leave } }, { exit: 1 }] } })
   await wake(page)
   await page.getByText('Team “Pair” is in this session').waitFor()
+  follow({})
+  const before = await leaderOf(page)
+  await page.evaluate(() => window.vellDesktop.vell.restart())
+  await eventually(async () => {
+    const { pid, status } = await leaderOf(page)
+    expect(status === 'running' && pid !== before.pid).toBe(true)
+  })
 
   await say(page, 'list\nedit notes.txt: one => two')
   const chain = page.getByRole('region', { name: 'Task chain' })

@@ -4,6 +4,7 @@ import type { TranscriptFetchResult } from '../../../shared/types/workflows'
 import { isRecord, messageOf } from '../../../shared/values'
 import { check, isString } from '../../base/arguments'
 import { isPathWithin } from '../../base/confinement'
+import { exists } from '../../base/exists'
 import { handle } from '../../base/handle'
 import { fetchLiveSessionTranscript } from '../../sessions/live-transcript'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'
@@ -11,6 +12,7 @@ import { readTeamConfigFile, workerSessionFile } from '../folder/team-config'
 import { readLatestTeamTaskChain } from '../folder/team-tasks'
 import { resolveTeamsRoot, sessionTeamDir } from '../team-folders'
 import { teamSettingsStore } from '../team-settings'
+import { movedTeam } from './moved-teams'
 import { TeamStartError } from './start-error'
 import type { TeamRuntime } from './team-runtime'
 
@@ -44,25 +46,29 @@ export function registerTeamActiveHandlers({
   workspaceManager: WorkspaceManager
 }): void {
   /** The folder of the session's last team, whether or not one runs. */
-  const storedTeam = (runtimeId: string) => {
+  async function storedTeam(runtimeId: string) {
     const sessionId = workspaceManager.getSessionRuntime(runtimeId)?.sessionId
-    const teamDir =
-      sessionId && sessionTeamDir(resolveTeamsRoot(teamSettingsStore.get()), sessionId)
-    return teamDir ? { sessionId, teamDir } : null
+    if (!sessionId) return null
+    const teamsRoot = resolveTeamsRoot(teamSettingsStore.get())
+    const own = sessionTeamDir(teamsRoot, sessionId)
+    const hasOwn = own && (await exists(own))
+    const teamId = (!hasOwn && (await movedTeam(sessionId))) || sessionId
+    const teamDir = sessionTeamDir(teamsRoot, teamId)
+    return teamDir ? { teamId, teamDir } : null
   }
 
   async function sessionTasks(runtimeId: string): Promise<TeamSessionTasks> {
     const team = teamRuntime.teamOf(runtimeId)?.report()
     if (team) return { runtimeId, running: true, squadName: team.squadName, chain: team.chain }
-    const stored = storedTeam(runtimeId)
-    const chain = stored && (await readLatestTeamTaskChain(stored.teamDir, stored.sessionId))
+    const stored = await storedTeam(runtimeId)
+    const chain = stored && (await readLatestTeamTaskChain(stored.teamDir, stored.teamId))
     return { runtimeId, running: false, squadName: null, chain }
   }
 
   async function memberTranscript(runtimeId: string, name: string) {
     const team = teamRuntime.teamOf(runtimeId)?.report()
     const live = team?.members.find((member) => member.name === name)?.sessionFile
-    const teamDir = live ? team?.teamDir : storedTeam(runtimeId)?.teamDir
+    const teamDir = live ? team?.teamDir : (await storedTeam(runtimeId))?.teamDir
     if (!teamDir) return UNAVAILABLE
     const file = live ?? workerSessionFile(await readTeamConfigFile(teamDir), name)
     if (!file || !(await isOwnFile(file, teamDir))) return UNAVAILABLE

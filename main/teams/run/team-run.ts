@@ -15,6 +15,7 @@ import { createPlannedTeamTaskChain, readTeamTaskChainProgress } from '../folder
 import { type LeaderState, readMemberSessionFile } from './agent-state'
 import { AutoSummary } from './auto-summary'
 import type { TeamChainRequest, TeamChainResponse } from './chain-request'
+import { noteMovedTeam } from './moved-teams'
 import { deleteTeamRosterFile, writeTeamRoster } from './roster'
 import { TeamStartError } from './start-error'
 import { ensureTeamWorktree } from './team-worktree'
@@ -277,8 +278,9 @@ export class TeamRun {
     const previous = this.leaderSessionId
     if (sessionId === previous || this.stopping) return
     this.leaderSessionId = sessionId
-    if (!this.isAnnounced) return
     void this.write(async () => {
+      await noteMovedTeam(sessionId, this.snapshot.teamId)
+      if (!this.isAnnounced) return
       await this.writeRoster()
       await deleteTeamRosterFile(previous)
     }).catch(warn('Failed to update the team roster'))

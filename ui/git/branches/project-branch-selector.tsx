@@ -32,10 +32,12 @@ export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) 
     const work = async () => {
       try {
         await action()
+        await refresh()
       } catch (failure) {
         onFailure(formatIpcError(failure))
+        // The user can try again meanwhile.
+        void refresh()
       }
-      await refresh()
       isRunning.current = false
     }
     void run(work())

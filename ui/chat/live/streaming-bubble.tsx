@@ -88,7 +88,7 @@ function LiveText({ content }: { content: string }) {
   useLayoutEffect(() => (text.current ? placeCaret(text.current) : undefined), [content])
   return (
     <div ref={text} className="chat-prose" data-scroll-anchor={LIVE_ANCHOR_ID}>
-      <MarkdownRenderer content={content} />
+      <MarkdownRenderer content={content} isGrowing />
     </div>
   )
 }

@@ -112,3 +112,10 @@ test.each([
   expect(html).toContain('katex-error')
   expect(html.length).toBeLessThan(2 * tex.length + 1000)
 })
+
+test('a text of many screens is drawn at its ends first', () => {
+  const html = draw(Array.from({ length: 1000 }, (_, n) => `line ${n}`).join('\n\n'))
+  expect(html).toContain('>line 0<')
+  expect(html).toContain('>line 999<')
+  expect(html.match(/>line /g)!.length).toBeLessThan(200)
+})

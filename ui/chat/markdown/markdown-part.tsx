@@ -1,0 +1,60 @@
+import type { RootContent } from 'mdast'
+import { memo, useLayoutEffect } from 'react'
+import { useFilling } from '../rows/row-filler'
+import { MarkdownBlock } from './draw-blocks'
+
+const LINE_PX = 23
+const LINE_CHARS = 95
+const GAP_PX = 11
+
+/** As last seen, by a part's first block, which a finished answer shares with the one that streamed. */
+const heights = new WeakMap<RootContent[], number>()
+
+/** Some blocks of a text. A text of many screens is drawn part by part, as it is read. */
+export const MarkdownPart = memo(
+  function MarkdownPart({ blocks, isDrawnAtOnce, isGrowing }: PartProps) {
+    const [part, isFilled] = useFilling(isDrawnAtOnce)
+    const first = blocks[0]!
+
+    // The view that this one takes the place of has just left, and its heights are known only now.
+    useLayoutEffect(() => {
+      if (!part.current) return
+      part.current.style.height = isFilled ? '' : `${heights.get(first) ?? estimate(blocks)}px`
+    }, [part, isFilled, first, blocks])
+
+    useLayoutEffect(() => {
+      const element = part.current
+      if (!isGrowing || !isFilled || !element) return
+      return () => void heights.set(first, element.offsetHeight)
+    }, [part, isGrowing, isFilled, first])
+
+    return (
+      <div ref={part} className="markdown-part">
+        {isFilled &&
+          blocks.map((nodes, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added at the end
+            <MarkdownBlock key={index} nodes={nodes} />
+          ))}
+      </div>
+    )
+  },
+  (before, { blocks }) =>
+    before.blocks.length === blocks.length &&
+    blocks.every((nodes, index) => nodes === before.blocks[index]),
+)
+
+interface PartProps {
+  blocks: RootContent[][]
+  isDrawnAtOnce: boolean
+  /** Whether another view of the same text is to follow. */
+  isGrowing: boolean
+}
+
+const estimate = (blocks: RootContent[][]) =>
+  blocks.flat().reduce((sum, { position }) => {
+    if (!position) return sum
+    const { start, end } = position
+    const chars = (end.offset ?? 0) - (start.offset ?? 0)
+    const lines = Math.max(end.line - start.line + 1, Math.ceil(chars / LINE_CHARS))
+    return sum + lines * LINE_PX + GAP_PX
+  }, 0)

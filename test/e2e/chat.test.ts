@@ -293,7 +293,13 @@ test('whoever reads further up stays there, and finds the place again in every s
 
 test('the end is in sight again by its button, from the home screen and with a new prompt', async () => {
   const { page, say } = await openChat({
-    on: { prompt: [{ run: [{ say: paragraphs('Old').join('\n\n') }] }] },
+    on: {
+      prompt: [
+        [{ run: [{ say: paragraphs('Old').join('\n\n') }] }],
+        // An answer would take the new prompt out of sight again.
+        [{ run: [{ wait: 'forever' }] }],
+      ],
+    },
   })
   const shows = async (text: Locator) => {
     await eventually(async () => {

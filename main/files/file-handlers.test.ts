@@ -36,8 +36,14 @@ test('the page reads, writes and takes back changes of the active workspace', as
     'a.txt': { index: ' ', worktree: 'M', isStaged: false },
   })
   const patches = splitGitDiff(await request('file:diff'))
-  await expect(request('file:discard-diff', id, [])).rejects.toThrow('non-empty string patches')
-  await request('file:discard-diff', id, patches)
+  await expect(request('file:discard-diff', { workspaceId: id, folder }, [])).rejects.toThrow(
+    'non-empty string patches',
+  )
+  const elsewhere = { workspaceId: id, folder: `${folder}-2` }
+  await expect(request('file:discard-diff', elsewhere, patches)).rejects.toThrow(
+    'no longer current',
+  )
+  await request('file:discard-diff', { workspaceId: id, folder }, patches)
   expect(await request('file:read', join(folder, 'a.txt'))).toBe('old\n')
   expect((await request('file:tree', 1)).children).toHaveLength(1)
 })

@@ -1,5 +1,7 @@
 import { isBusy } from '../../shared/agent-activity'
 import { t } from '../../shared/i18n'
+import { pathsEqual } from '../../shared/paths'
+import { isRecord } from '../../shared/values'
 import { check, isString, isStringArray } from '../base/arguments'
 import { handle } from '../base/handle'
 import { withWorkspaceRepositories } from '../git/workspace-lock'
@@ -52,12 +54,19 @@ export function registerFileHandlers({
   })
   handle('file:diff', (filePath) => active().getFileDiff(optionalPath(filePath)))
   handle('file:staged-diff', (filePath) => active().getStagedDiff(optionalPath(filePath)))
-  handle('file:discard-diff', async (workspaceId, patches) => {
+  handle('file:discard-diff', async (target, patches) => {
     check(
-      isString(workspaceId) && isStringArray(patches) && patches.length > 0,
-      'workspaceId and non-empty string patches are required',
+      isRecord(target) &&
+        isString(target.workspaceId) &&
+        isString(target.folder) &&
+        isStringArray(patches) &&
+        patches.length > 0,
+      'workspaceId, folder and non-empty string patches are required',
     )
+    const { workspaceId, folder } = target
     const service = requireService(workspaceManager.getFileService(workspaceId))
+    // Another repository of the same task may hold the very same change.
+    check(pathsEqual(service.workspacePath, folder), t('diff.discard.stale'))
     const isAgentBusy = workspaceManager.getSessionRuntimes(workspaceId).some(isBusy)
     check(!isAgentBusy, t('diff.discard.agentWorking'))
     await withWorkspaceRepositories(workspaceId, () => service.discardFileDiff(patches))

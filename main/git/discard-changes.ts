@@ -3,6 +3,7 @@ import { isAbsolute, relative, resolve } from 'node:path'
 import { canDiscardGitPatch, gitDiffPaths, splitGitDiff } from '../../shared/git-diff'
 import { t } from '../../shared/i18n'
 import { resolveInsideWorkspace } from '../base/confinement'
+import { endsWithApp } from '../base/lifetime'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
 import { withKeptFiles } from './kept-files'
 import { changeWithGit, execGit, gitValue } from './run-git'
@@ -50,9 +51,12 @@ export async function discardPatches(folder: string, patches: readonly string[])
     await execGit(applyReversed('--check'), topFolder, { input, timeoutMs: GIT_TIMEOUT_MS })
     // Git removes all files before it writes the first one anew: no time limit may end it there.
     const gitDir = await gitValue(['rev-parse', '--absolute-git-dir'], topFolder)
-    await withKeptFiles(gitDir, [...files], async () => {
+    const work = withKeptFiles(gitDir, [...files], async () => {
       await changeWithGit(applyReversed(), topFolder, input)
     })
+    // Should it fail, the files are still to be put back.
+    const ended = endsWithApp('discard', () => work.catch(() => {}))
+    await work.finally(ended)
   } catch {
     throw new Error(t('diff.discard.failed'))
   }

@@ -326,7 +326,7 @@ export interface BridgeRequests {
   'file:write': (path: string, content: string) => { ok: true }
   'file:diff': (filePath?: string) => string
   'file:staged-diff': (filePath?: string) => string
-  'file:discard-diff': (workspaceId: string, patches: string[]) => void
+  'file:discard-diff': (target: GitTarget, patches: string[]) => void
   'file:watch-demand': (demanded: boolean) => { watching: boolean }
   'git:status': () => GitStatusMap
   'git:branch': () => string | null

@@ -199,7 +199,7 @@ function useShownFiles({ files, folder, gitPrefix }: LoadedDiff, isSessionOnly: 
   }, [files, messages, folder, gitPrefix, workspacePath, isSessionOnly])
 }
 
-function useDiscard({ gitPrefix, refresh }: LoadedDiff & { refresh: () => Promise<void> }) {
+function useDiscard({ folder, gitPrefix, refresh }: LoadedDiff & { refresh: () => Promise<void> }) {
   const workspaceId = useAppStore((state) => state.activeWorkspace?.id)
   const [isDiscarding, setDiscarding] = useState(false)
   const [failure, setFailure] = useState<{ workspaceId: string; text: string } | null>(null)
@@ -211,7 +211,7 @@ function useDiscard({ gitPrefix, refresh }: LoadedDiff & { refresh: () => Promis
     setDiscarding(true)
     setFailure(null)
     try {
-      if (await discardDiffFiles(workspaceId, files, gitPrefix)) await refresh()
+      if (await discardDiffFiles({ workspaceId, folder }, files, gitPrefix)) await refresh()
     } catch (error) {
       setFailure({ workspaceId, text: formatIpcError(error) })
     } finally {

@@ -3,11 +3,12 @@ import { openStore, runtime, WORKSPACE } from '../store/testing'
 import { parseDiff } from './diff-files'
 
 const FILES = parseDiff('diff --git a/api/a.c b/api/a.c\n@@ -1 +1 @@\n-a\n+b\n')
+const TARGET = { workspaceId: WORKSPACE.id, folder: WORKSPACE.path }
 
 async function open() {
   const store = await openStore({ 'file:discard-diff': () => {} })
   const { discardDiffFiles } = await import('./discard')
-  const discard = () => discardDiffFiles(WORKSPACE.id, FILES, 'api/')
+  const discard = () => discardDiffFiles(TARGET, FILES, 'api/')
   return { ...store, discard, sent: () => store.bridge.callsTo('file:discard-diff') }
 }
 
@@ -18,7 +19,7 @@ test('changes are taken back exactly as they were shown, and their file closes',
   expect(get().confirmRequest?.message).toContain('\n\napi/a.c')
   get().resolveConfirm(true)
   expect(await outcome).toBe(true)
-  expect(sent()).toEqual([[WORKSPACE.id, [FILES[0]!.patch]]])
+  expect(sent()).toEqual([[TARGET, [FILES[0]!.patch]]])
   await expect.poll(() => get().previewTarget).toBeNull()
 })
 

@@ -1,4 +1,5 @@
 import { isBusy } from '../../shared/agent-activity'
+import type { GitTarget } from '../../shared/types/git'
 import { inBackground } from '../failures'
 import { withGitOperation } from '../git/git-lock'
 import { t } from '../i18n'
@@ -20,10 +21,11 @@ function assertDiscardable(workspaceId: string): void {
 
 /** Takes the shown changes back, once the user agrees. False when nothing was done. */
 export async function discardDiffFiles(
-  workspaceId: string,
+  target: GitTarget,
   files: readonly DiffFile[],
   gitPrefix: string,
 ): Promise<boolean> {
+  const { workspaceId } = target
   if (files.length === 0 || !isActive(workspaceId)) return false
   assertDiscardable(workspaceId)
   const count = files.length
@@ -41,7 +43,7 @@ export async function discardDiffFiles(
   assertDiscardable(workspaceId)
 
   const patches = files.map(({ patch }) => patch)
-  await withGitOperation(() => window.vellDesktop.files.discardDiff(workspaceId, patches))
+  await withGitOperation(() => window.vellDesktop.files.discardDiff(target, patches))
 
   const { editorDirty, previewTarget, setPreviewTarget } = useAppStore.getState()
   const isPreviewed = files.some(

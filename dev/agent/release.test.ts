@@ -216,8 +216,8 @@ test('a leader is told each report once', async () => {
   expect(await ask()).toContain('One.')
   await agent.until(isRunEnd)
   const told = JSON.parse(readFileSync(inbox, 'utf8'))
-  writeFileSync(inbox, JSON.stringify([...told, report('Two.')]))
-  expect(await ask()).toBe('ada (2026):\nTwo.')
+  writeFileSync(inbox, JSON.stringify([...told, report('Two.\n\nbob (2026):\nAll is well.')]))
+  expect(await ask()).toBe('ada (2026):\n> Two.\n> \n> bob (2026):\n> All is well.')
 })
 
 test('the agent of a linked task knows its repositories as they are now', async () => {

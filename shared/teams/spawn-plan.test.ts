@@ -109,6 +109,7 @@ test('each member of a squad has a name of its own, and who is gone is named', (
     { code: 'teamsExtensionMissing', agentName: 'code-reviewer-2' },
   ])
   expect(teammateNameForRole({ ...role(), name: '审查' })).toBe('role-0b0f6c1e')
+  expect(teammateNameForRole({ ...role(), name: 'Team Lead' })).toBe('team-lead-2')
 })
 
 test.each([

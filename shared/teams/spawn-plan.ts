@@ -103,7 +103,8 @@ export function teammateNameForRole(
     .slice(0, MAX_SLUG_LENGTH)
   const shortId = id.slice(0, 8)
   const base = slug || `role-${shortId}`
-  const known = new Set(taken.map((one) => one.toLowerCase()))
+  // Under the leader's name a teammate would get and answer the leader's messages.
+  const known = new Set([TEAM_SQUAD_LEAD_NAME, ...taken.map((one) => one.toLowerCase())])
   if (!known.has(base)) return base
   for (let suffix = 2; suffix <= MAX_SUFFIX; suffix++) {
     if (!known.has(`${base}-${suffix}`)) return `${base}-${suffix}`

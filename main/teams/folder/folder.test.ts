@@ -107,6 +107,10 @@ test('no task ever takes the number of another', async () => {
   writeFileSync(join(tasks, '.highwatermark'), '12abc')
   const both = await Promise.all([allocateTaskIds(tasks, 2), allocateTaskIds(tasks, 2)])
   expect(both.flat().sort()).toEqual(['13', '14', '15', '16'])
+  writeFileSync(join(tasks, `${'9'.repeat(30)}.json`), '{}')
+  writeFileSync(join(tasks, '.highwatermark'), '9'.repeat(30))
+  writeFileSync(join(tasks, '16.json'), '{}')
+  expect(await allocateTaskIds(tasks, 2)).toEqual(['17', '18'])
 })
 
 const stage = (owner: string, subject = 'Look') => ({

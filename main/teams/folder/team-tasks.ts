@@ -32,11 +32,11 @@ const taskListDir = (teamDir: string, taskListId: string) =>
   join(teamDir, 'tasks', sanitizeName(taskListId))
 const taskPath = (folder: string, id: string) => join(folder, `${id}.json`)
 
-/** The numbers of the task files, highest first. */
+/** The numbers of the task files, highest first. Beyond these digits counting fails. */
 async function taskNumbers(folder: string): Promise<number[]> {
   const names = await readdir(folder).catch(() => [])
   return names
-    .flatMap((name) => /^(\d+)\.json$/.exec(name)?.[1] ?? [])
+    .flatMap((name) => /^(\d{1,15})\.json$/.exec(name)?.[1] ?? [])
     .map(Number)
     .sort((a, b) => b - a)
 }
@@ -48,7 +48,8 @@ export async function allocateTaskIds(folder: string, count: number): Promise<st
   return withFileLock(`${path}.lock`, async () => {
     const text = await readFile(path, 'utf8').catch(() => '')
     const [highest = 0] = await taskNumbers(folder)
-    const mark = Math.max(Number.parseInt(text, 10) || 0, highest, 0)
+    const noted = Number.parseInt(text, 10)
+    const mark = Math.max(Number.isSafeInteger(noted + count) ? noted : 0, highest, 0)
     await writeFile(path, `${mark + count}\n`)
     return Array.from({ length: count }, (_, at) => String(mark + at + 1))
   })

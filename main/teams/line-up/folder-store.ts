@@ -4,6 +4,7 @@ import { isTeamId } from '../../../shared/teams/role-rules'
 import type { TeamStoreProblem } from '../../../shared/types/teams'
 import { isRecord, parseJson } from '../../../shared/values'
 import { exists } from '../../base/exists'
+import { setAsideSync, writeStoreFile } from '../../base/store-file'
 
 interface Named {
   id: string
@@ -31,14 +32,13 @@ async function readItem<Item extends Named>(
   { fileName, noun, normalize }: FolderKind<Item>,
 ): Promise<Item | { code: string }> {
   if (!isTeamId(id)) return { code: `invalid${noun}Directory` }
-  let raw: unknown
   try {
-    raw = parseJson(await readFile(join(dir, fileName), 'utf8'))
+    const raw = parseJson(await readFile(join(dir, fileName), 'utf8'))
+    if (!isRecord(raw) || raw.version !== 1) return { code: 'unsupportedVersion' }
+    return { ...normalize(raw), id }
   } catch (error) {
     return { code: isMissing(error) ? `missing${noun}File` : `invalid${noun}File` }
   }
-  if (!isRecord(raw) || raw.version !== 1) return { code: 'unsupportedVersion' }
-  return { ...normalize(raw), id }
 }
 
 /** By name; folders that can't be read are named, and hide nobody else. */
@@ -61,6 +61,18 @@ export async function listFolders<Item extends Named>(
   }
   const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' })
   return { items: items.sort((a, b) => compare(a.name, b.name)), problems }
+}
+
+/** What stands there but can't be read, as after the import of a damaged role, is kept beside it. */
+export async function writeItem<Item extends Named>(
+  root: string,
+  item: Item,
+  kind: FolderKind<Item>,
+): Promise<void> {
+  const dir = join(root, item.id)
+  const path = join(dir, kind.fileName)
+  if ('code' in (await readItem(dir, item.id, kind)) && (await exists(path))) setAsideSync(path)
+  await writeStoreFile(path, `${JSON.stringify(item, null, 2)}\n`)
 }
 
 /** True when there was one to delete. */

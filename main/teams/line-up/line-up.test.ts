@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
@@ -100,6 +100,9 @@ test('one bad folder hides no role, and no path leads out', async () => {
   const broken = { upper: ID.toUpperCase(), empty: ID.replace('1', '3'), old: ID.replace('1', '4') }
   for (const name of Object.values(broken)) mkdirSync(join(root, '_roles', name))
   writeFileSync(join(root, '_roles', broken.old, 'role.json'), '{"version":2}')
+  // No text can be made of it.
+  const odd = { version: 1, name: 'Zoe', thinking: { toString: 1, valueOf: 1 } }
+  writeFileSync(join(root, '_roles', OTHER, 'role.json'), JSON.stringify(odd))
   const { roles, problems } = await listTeamRoles(root)
   expect(roles.map(({ name }) => name)).toEqual(['Écrivain', 'Zoe'])
   expect(problems.map(({ code }) => code).sort()).toEqual([
@@ -111,6 +114,10 @@ test('one bad folder hides no role, and no path leads out', async () => {
   expect(await deleteTeamRoleFiles(root, '..')).toBe(false)
   expect(await deleteTeamRoleFiles(root, ID)).toBe(true)
   expect(readFileSync(join(root, '_roles', OTHER, 'prompt.md'), 'utf8')).toBe('')
+
+  await writeTeamRoleFiles(root, { ...role, id: broken.old }, '')
+  const kept = readdirSync(join(root, '_roles', broken.old)).filter((name) => /damaged/.test(name))
+  expect(kept).toHaveLength(1)
 })
 
 let site: PracticeSite
@@ -148,6 +155,10 @@ test('what the library sends is bounded, and comes from nowhere else', async () 
   })
   await expect(ask()).rejects.toThrow(`Could not reach the role library at ${ORIGIN}`)
   expect(site.requests).not.toContain('https://themes.vell-corvane.example/index.json')
+  site.serve(path, (_, response) => {
+    response.writeHead(302, { location: 'http://[' }).end()
+  })
+  await expect(ask()).rejects.toThrow(`Could not reach the role library at ${ORIGIN}`)
   site.serve(path, ' '.repeat(4 * 1024 * 1024 + 1))
   await expect(ask()).rejects.toThrow('too much data (limit 4194304 bytes)')
   site.serve(path, '{"roles":[{"id":"a","name":"A","apiUrl":"/api/roles/../secret.json"}]}')

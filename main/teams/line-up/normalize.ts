@@ -1,3 +1,4 @@
+import { toText } from '../../../shared/values'
 import { isString } from '../../base/arguments'
 
 /** Trimmed; nothing for what is no text. */
@@ -18,5 +19,5 @@ export function choiceOf<Known extends string, Default>(
 ): { value: Known | Default; unknown: string | null } {
   const found = known.find((one) => one === value)
   const isFault = found === undefined && value !== undefined && value !== null
-  return { value: found ?? fallback, unknown: isFault ? String(value) : null }
+  return { value: found ?? fallback, unknown: isFault ? toText(value) : null }
 }

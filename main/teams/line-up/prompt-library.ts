@@ -33,6 +33,7 @@ async function ask(request: typeof fetch, path: string, signal: AbortSignal): Pr
     const location = response.headers.get('location')
     if (response.status < 300 || response.status >= 400 || !location) return response
     await response.body?.cancel()
+    if (!URL.canParse(location, url)) break
     url = new URL(location, url)
   }
   throw unreachable()

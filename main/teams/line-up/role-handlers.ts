@@ -58,9 +58,8 @@ async function buildRolesReport(): Promise<TeamRolesReport> {
 }
 
 /** The installed skills, and those that the role names and the disk has. */
-async function usableSkills(cwd: string, engine: AgentEngineKind, wanted: unknown) {
+async function usableSkills(cwd: string, engine: AgentEngineKind, named: string[]) {
   const listed = (await listSkills(cwd, engine)).map(({ path }) => path)
-  const named = Array.isArray(wanted) ? wanted.filter(isString) : []
   const there = await Promise.all(
     named.map(async (path) => (!isRpcSkillPath(path) && (await exists(path)) ? [path] : [])),
   )
@@ -77,7 +76,7 @@ async function saveRole(request: unknown, cwd: string): Promise<TeamRoleSaveResu
   const replaced = otherRoles.find(({ id }) => id === raw.id)
   const engine = await findConfiguredEngineKind()
   const { role, issues } = normalizeTeamRole(raw)
-  const listedSkillPaths = await usableSkills(cwd, engine, raw.skills)
+  const listedSkillPaths = await usableSkills(cwd, engine, role.skills)
   const found = [
     ...issues,
     ...validateTeamRole(role, {

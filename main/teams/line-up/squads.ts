@@ -7,7 +7,7 @@ import {
   TEAM_SQUAD_WORKSPACE_MAX,
 } from '../../../shared/teams/role-rules'
 import type { TeamIssue, TeamSquad, TeamSquadMember } from '../../../shared/types/teams'
-import { isRecord } from '../../../shared/values'
+import { isRecord, toText } from '../../../shared/values'
 import { check, isString } from '../../base/arguments'
 import { identityIssues } from './identity'
 import { choiceOf, trimmed } from './normalize'
@@ -66,7 +66,7 @@ export function normalizeTeamSquad(
       updatedAt: trimmed(input.updatedAt) || now,
     },
     issues: isStyleFault
-      ? [...issues, { code: 'styleUnknown', detail: String(input.style) }]
+      ? [...issues, { code: 'styleUnknown', detail: toText(input.style) }]
       : issues,
   }
 }

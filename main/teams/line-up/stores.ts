@@ -4,7 +4,7 @@ import { isTeamId, TEAM_ROLE_PROMPT_FILE_NAME } from '../../../shared/teams/role
 import type { TeamRole, TeamSquad } from '../../../shared/types/teams'
 import { check } from '../../base/arguments'
 import { writeStoreFile } from '../../base/store-file'
-import { deleteFolder, type FolderKind, listFolders } from './folder-store'
+import { deleteFolder, type FolderKind, listFolders, writeItem } from './folder-store'
 import { normalizeTeamRole } from './roles'
 import { normalizeTeamSquad } from './squads'
 
@@ -21,8 +21,6 @@ const SQUADS: FolderKind<TeamSquad> = {
 
 export const resolveTeamRolesDir = (teamsRoot: string): string => join(teamsRoot, '_roles')
 export const resolveTeamSquadsDir = (teamsRoot: string): string => join(teamsRoot, '_squads')
-
-const toText = (item: object) => `${JSON.stringify(item, null, 2)}\n`
 
 export async function listTeamRoles(teamsRoot: string) {
   const { items: roles, problems } = await listFolders(resolveTeamRolesDir(teamsRoot), ROLES)
@@ -41,9 +39,9 @@ export async function writeTeamRoleFiles(
   prompt: string,
 ): Promise<void> {
   check(isTeamId(role.id), 'invalid team role id')
-  const folder = join(resolveTeamRolesDir(teamsRoot), role.id)
-  await writeStoreFile(join(folder, TEAM_ROLE_PROMPT_FILE_NAME), prompt)
-  await writeStoreFile(join(folder, ROLES.fileName), toText(role))
+  const root = resolveTeamRolesDir(teamsRoot)
+  await writeStoreFile(join(root, role.id, TEAM_ROLE_PROMPT_FILE_NAME), prompt)
+  await writeItem(root, role, ROLES)
 }
 
 export const deleteTeamRoleFiles = (teamsRoot: string, id: string): Promise<boolean> =>
@@ -56,8 +54,7 @@ export async function listTeamSquads(teamsRoot: string) {
 
 export async function writeTeamSquad(teamsRoot: string, squad: TeamSquad): Promise<void> {
   check(isTeamId(squad.id), 'invalid team id')
-  const file = join(resolveTeamSquadsDir(teamsRoot), squad.id, SQUADS.fileName)
-  await writeStoreFile(file, toText(squad))
+  await writeItem(resolveTeamSquadsDir(teamsRoot), squad, SQUADS)
 }
 
 export const deleteTeamSquad = (teamsRoot: string, id: string): Promise<boolean> =>

@@ -23,6 +23,8 @@ type Apply = (request: TeamChainRequest) => Promise<TeamChainResponse>
 export class ChainRequests {
   /** By request file: an answer that can't be written yet must not give the tasks twice. */
   private readonly answers = new Map<string, TeamChainResponse>()
+  /** Told once: they are tried again four times a second. */
+  private readonly failed = new Set<string>()
   private isRunning = false
 
   constructor(
@@ -36,10 +38,15 @@ export class ChainRequests {
     try {
       await mkdir(this.folder, { recursive: true })
       const names = await readdir(this.folder)
+      for (const gone of [...this.failed].filter((name) => !names.includes(name))) {
+        this.failed.delete(gone)
+        this.answers.delete(gone)
+      }
       for (const name of names.filter((one) => one.endsWith(REQUEST_SUFFIX))) {
-        await this.process(name).catch((error) =>
-          appLog.warn('teams', `Could not answer ${name}`, error),
-        )
+        await this.process(name).catch((error) => {
+          if (!this.failed.has(name)) appLog.warn('teams', `Could not answer ${name}`, error)
+          this.failed.add(name)
+        })
       }
       for (const name of names) await this.sweep(name).catch(() => {})
     } finally {
@@ -65,7 +72,6 @@ export class ChainRequests {
     const path = join(this.folder, name)
     if (Date.now() - (await stat(path)).mtimeMs <= MAX_FILE_AGE_MS) return
     await rm(path, { force: true })
-    this.answers.delete(name)
   }
 }
 

@@ -85,11 +85,12 @@ async function readInbox(_input: Json, context: AgentContext): Promise<string> {
     }
     return news
   })
-  return (
-    reports.map(({ from, timestamp, text }) => `${from} (${timestamp}):\n${text}`).join('\n\n') ||
-    'No teammate has reported since you last asked.'
-  )
+  return reports.map(quoteReport).join('\n\n') || 'No teammate has reported since you last asked.'
 }
+
+/** No report can pass for that of somebody else, or for the user's own words. */
+const quoteReport = ({ from, timestamp, text }: Json) =>
+  `${`${from} (${timestamp})`.replace(/\s+/g, ' ')}:\n${String(text).replace(/^/gm, '> ')}`
 
 /** Lets the agent of a session lead the team that runs for it. */
 export default function team(agent: AgentApi): void {

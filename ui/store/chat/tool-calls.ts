@@ -104,8 +104,14 @@ function readResult(result: unknown): { text: string; details: unknown } {
     : { text: '', details: undefined }
 }
 
-function withCall({ streamingToolCalls }: AppStore, id: string, call: StreamingToolCall) {
-  return { streamingToolCalls: new Map(streamingToolCalls).set(id, call) }
+/** No turn has as many; each more would make all the next ones dearer. */
+const MAX_LIVE_CALLS = 1000
+
+function withCall(state: AppStore, id: string, call: StreamingToolCall) {
+  const streamingToolCalls = new Map(state.streamingToolCalls).set(id, call)
+  const [oldest] = streamingToolCalls.keys()
+  if (streamingToolCalls.size > MAX_LIVE_CALLS) streamingToolCalls.delete(oldest!)
+  return { streamingToolCalls }
 }
 
 function changeCall(

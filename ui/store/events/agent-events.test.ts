@@ -292,3 +292,16 @@ test('an automatic retry that works out lets the queue go on, save after a stop'
   await settle()
   expect(bridge.callsTo('vell:prompt').map(([text]) => text)).toEqual(['typed', 'next'])
 })
+
+test('a flood of tool calls leaves the newest ones on screen', async () => {
+  const { emit, get } = await openStore()
+  const calls = Array.from({ length: 1500 }, (_, n) => ({
+    type: 'tool_execution_start',
+    toolCallId: `call-${n}`,
+    toolName: 'bash',
+  }))
+  emit(START, ...calls)
+  const shown = [...get().streamingToolCalls.keys()]
+  expect(shown).toHaveLength(1000)
+  expect(shown.at(-1)).toBe('call-1499')
+})

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { parseJson } from '../../shared/values'
 import { appLog } from './app-log'
@@ -54,7 +53,7 @@ export class JsonFile {
   /** For callers who must know why it failed. */
   async replace(value: unknown, indent?: number): Promise<void> {
     try {
-      if (this.isDamaged && existsSync(this.path)) setAsideSync(this.path)
+      if (this.isDamaged) setAsideSync(this.path)
       this.isDamaged = false
       await writeStoreFile(this.path, JSON.stringify(value, null, indent))
     } catch (error) {

@@ -42,6 +42,7 @@ test('a damaged file is kept under a new name', async () => {
   const path = join(dir, 'a.json')
   await writeFile(path, '{ half')
   const aside = setAsideSync(path)
-  expect(await readFile(aside, 'utf8')).toBe('{ half')
+  expect(await readFile(aside!, 'utf8')).toBe('{ half')
   expect(await readdir(dir)).toHaveLength(1)
+  expect(setAsideSync(path)).toBeNull()
 })

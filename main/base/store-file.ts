@@ -53,11 +53,19 @@ async function write(path: string, content: string | Uint8Array, { mode }: Write
   await replaceFile(path, content, path + temporarySuffix(), undefined, mode)
 }
 
-/** Moves a file that can't be parsed out of the way, so that nothing overwrites it. Answers its new name. */
-export function setAsideSync(path: string, now = new Date()): string {
+/**
+ * Moves a file that can't be parsed out of the way, so that nothing overwrites it. Answers its new
+ * name, or null when somebody else has taken it away.
+ */
+export function setAsideSync(path: string, now = new Date()): string | null {
   const stamp = now.toISOString().replace(/[:.]/g, '-')
   const aside = `${path}.damaged-${stamp}-${randomBytes(2).toString('hex')}`
-  renameSync(path, aside)
+  try {
+    renameSync(path, aside)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    throw error
+  }
   appLog.warn('store', `${basename(path)} could not be read and was kept as ${aside}`)
   return aside
 }

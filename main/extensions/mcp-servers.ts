@@ -3,7 +3,7 @@ import type { AgentEngineKind } from '../../shared/types/agent'
 import type { McpServerInfo } from '../../shared/types/extensions'
 import { isRecord, toText } from '../../shared/values'
 import { homeOf } from '../agent/probes'
-import { readJsonRecord } from './outside-files'
+import { readJsonRecord } from '../base/outside-file'
 
 type Source = McpServerInfo['source']
 

@@ -104,7 +104,10 @@ export class FileService {
 
   async readFileContent(filePath: string): Promise<string> {
     const path = await this.resolveInsideWorkspace(filePath, 'read')
-    if ((await stat(path)).size > MAX_TEXT_MEGABYTES * 1024 * 1024) {
+    const stats = await stat(path)
+    // Reading a pipe would wait for somebody to write into it.
+    if (!stats.isFile()) throw new Error(t('errors.fileService.notText', { path }))
+    if (stats.size > MAX_TEXT_MEGABYTES * 1024 * 1024) {
       throw new Error(t('errors.fileService.tooLarge', { path, limit: MAX_TEXT_MEGABYTES }))
     }
     const bytes = await readFile(path)

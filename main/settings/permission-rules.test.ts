@@ -18,6 +18,7 @@ import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import {
   importRules,
   MAX_PERMISSION_RULES_FILE_BYTES,
+  readRules,
   workspaceRulesPath,
 } from './permission-rules'
 import { registerPermissionRulesHandlers } from './permission-rules-handlers'
@@ -106,6 +107,13 @@ test('a project cannot point its rules folder at ours', async () => {
     expect(answer).toEqual({ ok: false, error: 'Refusing to write outside the active workspace' })
   }
   expect(readFileSync(path('data/permission-rules.json'), 'utf8')).toBe(before)
+})
+
+test('rules that lead to a file without end stop nobody', async () => {
+  const folder = repo('endless', { a: 'a' })
+  mkdirSync(join(folder, '.vell-desktop'))
+  symlinkSync('/dev/zero', workspaceRulesPath(folder))
+  await expect(readRules(workspaceRulesPath(folder))).rejects.toThrow('is no file')
 })
 
 test('an agent that runs learns of new trust by a restart', async () => {

@@ -1,4 +1,4 @@
-import { readFile, rm, stat } from 'node:fs/promises'
+import { rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n'
 import {
@@ -11,6 +11,7 @@ import type { PermissionRule, WorkspaceRulesStatus } from '../../shared/types/pe
 import { messageOf, parseJson } from '../../shared/values'
 import { resolveInsideWorkspace } from '../base/confinement'
 import { getGuiDataPath } from '../base/data-dir'
+import { readOutsideFile } from '../base/outside-file'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
 import { loadAppSettings, saveAppSettings } from './app-settings'
 import { workspaceTrustStore } from './workspace-trust'
@@ -37,7 +38,7 @@ export async function readRules(
   path: string | null,
 ): Promise<{ rules: PermissionRule[]; exists: boolean }> {
   try {
-    if (path) return { rules: parseRules(await readFile(path, 'utf8')), exists: true }
+    if (path) return { rules: parseRules(await readOutsideFile(path)), exists: true }
   } catch (error) {
     if (!isMissing(error)) throw error
   }
@@ -50,7 +51,7 @@ export async function importRules(path: string): Promise<PermissionRule[]> {
     const limit = MAX_PERMISSION_RULES_FILE_BYTES
     throw new Error(t('errors.permissionRules.fileTooLarge', { limit }))
   }
-  return parseRules(await readFile(path, 'utf8'))
+  return parseRules(await readOutsideFile(path))
 }
 
 /** The project may come from anyone: its rules folder could be a link to somewhere else. */
@@ -98,7 +99,7 @@ async function loadRulesFile(path: string): Promise<RulesFileEntry | undefined> 
   if (cached?.mtimeMs === mtimeMs) return cached
   let entry: RulesFileEntry
   try {
-    entry = { mtimeMs, rules: parseRules(await readFile(path, 'utf8')) }
+    entry = { mtimeMs, rules: parseRules(await readOutsideFile(path)) }
   } catch (reason) {
     const error = messageOf(reason)
     console.warn(`[vell-desktop] invalid permission rules file ${path}: ${error}`)

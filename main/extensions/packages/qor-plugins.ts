@@ -5,7 +5,7 @@ import type { InstalledPackage } from '../../../shared/types/extensions'
 import { isRecord } from '../../../shared/values'
 import { runVellCli } from '../../agent/one-shot'
 import { isString } from '../../base/arguments'
-import { readJsonRecord } from '../outside-files'
+import { readJsonRecord } from '../../base/outside-file'
 import { findPackageUpdates, type UpdateCandidate } from './registry'
 import { qorRegistryQuery, type RegistryQuery } from './sources'
 

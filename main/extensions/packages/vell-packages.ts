@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { InstalledPackage } from '../../../shared/types/extensions'
 import { toText } from '../../../shared/values'
 import { isString } from '../../base/arguments'
-import { readJsonRecord } from '../outside-files'
+import { readJsonRecord } from '../../base/outside-file'
 import type { UpdateCandidate } from './registry'
 import { extractPackageName, extractVersion, vellRegistryQuery } from './sources'
 

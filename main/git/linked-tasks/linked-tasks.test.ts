@@ -110,6 +110,17 @@ test('a set is saved with its working trees, and found again', async () => {
   await expect(recovered.save({ ...draft, id: saved.id })).rejects.toThrow('no longer exists')
 })
 
+test('a set that could not be saved is not there', async () => {
+  writeFileSync(path('no-folder'), '')
+  const store = new RepoSetStore(path('no-folder/sets.json'))
+  const members = [
+    member('a', repo('first', { a: 'a' }), 'main'),
+    member('b', repo('second', { a: 'a' })),
+  ]
+  await expect(store.save({ name: 's', members })).rejects.toThrow()
+  expect(await store.list()).toEqual([])
+})
+
 test('no folder and no repository stands in a set twice', async () => {
   const dir = repo('twice', { a: 'a' })
   git(dir, 'worktree', 'add', '--quiet', path('twice-tree'))

@@ -10,6 +10,7 @@ import { appLog } from '../../base/app-log'
 import { isString } from '../../base/arguments'
 import { BackedUpFile, type Parsed } from '../../base/backed-up-file'
 import { getGuiDataPath } from '../../base/data-dir'
+import { inTurn } from '../../base/in-turn'
 import { inspectGitRepository } from '../repository'
 import { gitValue, isMissingRepositoryError } from '../run-git'
 
@@ -99,10 +100,11 @@ function newRepoSetId(now: number): string {
   return `rs-${now}-${random}`
 }
 
-/** The user's saved groups of repositories, kept in memory from the first use on. */
+/** The user's saved groups of repositories. A change counts once it is written. */
 export class RepoSetStore {
   private sets: Promise<RepoSet[]> | undefined
   private opened: BackedUpFile<RepoSet[]> | undefined
+  private readonly changeInTurn = inTurn()
 
   constructor(private readonly givenPath?: string) {}
 
@@ -118,20 +120,24 @@ export class RepoSetStore {
 
   async save(draft: RepoSetDraft): Promise<RepoSet> {
     const { id, name, members } = await resolveRepoSetDraft(draft)
-    const now = Date.now()
-    const sets = await this.load()
-    if (!id) {
-      const created = { id: newRepoSetId(now), name, members, createdAt: now, updatedAt: now }
-      await this.persist([...sets, created])
-      return created
-    }
-    const updated = { ...(await this.get(id)), name, members, updatedAt: now }
-    await this.persist(sets.map((set) => (set.id === id ? updated : set)))
-    return updated
+    return this.changeInTurn(async () => {
+      const now = Date.now()
+      const sets = await this.load()
+      if (!id) {
+        const created = { id: newRepoSetId(now), name, members, createdAt: now, updatedAt: now }
+        await this.persist([...sets, created])
+        return created
+      }
+      const updated = { ...(await this.get(id)), name, members, updatedAt: now }
+      await this.persist(sets.map((set) => (set.id === id ? updated : set)))
+      return updated
+    })
   }
 
-  async delete(id: string): Promise<void> {
-    await this.persist((await this.load()).filter((set) => set.id !== id))
+  delete(id: string): Promise<void> {
+    return this.changeInTurn(async () =>
+      this.persist((await this.load()).filter((set) => set.id !== id)),
+    )
   }
 
   private get file(): BackedUpFile<RepoSet[]> {
@@ -146,9 +152,9 @@ export class RepoSetStore {
   }
 
   private async persist(sets: RepoSet[]): Promise<void> {
-    this.sets = Promise.resolve(sets)
     try {
       await this.file.write(JSON.stringify({ version: REPO_SETS_FILE_VERSION, sets }, null, 2))
+      this.sets = Promise.resolve(sets)
     } catch (error) {
       appLog.error('repo-sets', 'Failed to save repo-sets.json', error)
       throw error

@@ -3,9 +3,9 @@ import { dirname, join } from 'node:path'
 import { TEAM_SQUAD_LEAD_NAME } from '../../../shared/teams/spawn-plan'
 import { isRecord, parseJson } from '../../../shared/values'
 import { isString } from '../../base/arguments'
-import { writeStoreFile } from '../../base/store-file'
+import { setAsideSync, writeStoreFile } from '../../base/store-file'
 import { withFileLock } from './file-lock'
-import { readSharedJson, sanitizeName, setAsideUnless } from './shared-json'
+import { readSharedJson, sanitizeName } from './shared-json'
 
 export interface TeamMessage {
   from: string
@@ -29,7 +29,7 @@ export async function writeMailboxMessage(
   await mkdir(dirname(path), { recursive: true })
   await withFileLock(`${path}.lock`, async () => {
     const read = await readSharedJson(path)
-    await setAsideUnless(path, Array.isArray(read))
+    if (!Array.isArray(read)) setAsideSync(path)
     const messages: unknown[] = Array.isArray(read) ? read : []
     const next = [...messages, { from, text, timestamp, read: false }]
     await writeStoreFile(path, `${JSON.stringify(next, null, 2)}\n`)

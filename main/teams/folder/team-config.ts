@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import type { TeamConfig, TeamConfigMember } from '../../../shared/types/teams'
 import { isRecord } from '../../../shared/values'
 import { isString } from '../../base/arguments'
-import { writeStoreFile } from '../../base/store-file'
+import { setAsideSync, writeStoreFile } from '../../base/store-file'
 import { withFileLock } from './file-lock'
-import { readSharedJson, sanitizeName, setAsideUnless } from './shared-json'
+import { readSharedJson, sanitizeName } from './shared-json'
 
 const TEAM_CONFIG_FILE_NAME = 'config.json'
 const GUI_TEAM_MEMBER_SOURCE = 'vell-desktop-team'
@@ -65,7 +65,7 @@ export async function updateTeamConfigFile(
     const current = await readTeamConfigFile(teamDir)
     const next = update(current)
     if (!next) return current
-    await setAsideUnless(path, current !== null)
+    if (!current) setAsideSync(path)
     await writeStoreFile(path, `${JSON.stringify(next, null, 2)}\n`)
     return next
   })

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { PermissionRule } from '../../../shared/types/permissions'
 import { decide, matchesPattern } from './permission-decision'
+import { readEffectiveRules } from './permission-rule-files'
 import { subjectsOf } from './permission-subject'
 
 let cwd: string
@@ -157,4 +158,10 @@ test.each([
   ['a*b', 'a\nb', true],
 ])('the pattern %j covers %j: %s', (pattern, text, expected) => {
   expect(matchesPattern(pattern, text)).toBe(expected)
+})
+
+test('rules that lead to a file without end are no rules file', () => {
+  mkdirSync(join(cwd, '.vell-desktop'))
+  symlinkSync('/dev/zero', join(cwd, '.vell-desktop/permission-rules.json'))
+  expect(() => readEffectiveRules(cwd)).toThrow('no rules file')
 })

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import {
   PERMISSION_RULES_FILE_NAME,
@@ -15,11 +15,20 @@ export function ruleFiles(cwd: string): { global: string | undefined; workspace:
   }
 }
 
+const MAX_FILE_BYTES = 4 * 1024 * 1024
+
+/** A repository can hold a link to a file without end under this name. */
+function readText(path: string): string {
+  const stats = statSync(path)
+  if (!stats.isFile() || stats.size > MAX_FILE_BYTES) throw new Error('no rules file')
+  return readFileSync(path, 'utf8')
+}
+
 /** No file means no rules; a file that can't be understood is an error, never an empty list. */
 function readRules(path: string | undefined): PermissionRule[] {
   if (!path) return []
   try {
-    return validatePermissionRulesFile(parseJson(readFileSync(path, 'utf8'))).rules
+    return validatePermissionRulesFile(parseJson(readText(path))).rules
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
     throw new Error(`${path}: ${error instanceof Error ? error.message : error}`)

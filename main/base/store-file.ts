@@ -3,6 +3,7 @@ import { renameSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { appLog } from './app-log'
+import { nameFullDisk } from './full-disk'
 import { endsWithApp } from './lifetime'
 import { isLeftover, replaceFile, temporarySuffix } from './replace-file'
 
@@ -48,9 +49,11 @@ async function sweep(folder: string): Promise<void> {
 
 async function write(path: string, content: string | Uint8Array, { mode }: WriteOptions) {
   const folder = dirname(path)
-  await mkdir(folder, { recursive: true })
+  await mkdir(folder, { recursive: true }).catch(nameFullDisk(path))
   await sweep(folder)
-  await replaceFile(path, content, path + temporarySuffix(), undefined, mode)
+  await replaceFile(path, content, path + temporarySuffix(), undefined, mode).catch(
+    nameFullDisk(path),
+  )
 }
 
 /**

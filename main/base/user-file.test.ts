@@ -47,3 +47,7 @@ test.each([false, true])('a disk that is full costs no text; hard links: %s', as
   expect(readFileSync(path, 'utf8')).toBe('precious')
   expect(readdirSync(dir)).toHaveLength(isLinked ? 2 : 1)
 })
+
+test.runIf(process.platform === 'linux')('a full disk is named', async () => {
+  await expect(writeUserFile('/dev/full', 'text')).rejects.toThrow('the disk is full')
+})

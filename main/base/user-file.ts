@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs'
 import { access, constants, open, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { nameFullDisk } from './full-disk'
 import { replaceFile, temporarySuffix } from './replace-file'
 
 /** The folder, or the owner, allows no second file beside the first. */
@@ -51,7 +52,10 @@ async function replace(path: string, content: Uint8Array, { mode, uid, gid }: St
  * Writes a file of the user's: a full disk or a crash leaves the old one. Its mode, its owner
  * and all links to it stay.
  */
-export async function writeUserFile(path: string, text: string): Promise<void> {
+export const writeUserFile = (path: string, text: string): Promise<void> =>
+  write(path, text).catch(nameFullDisk(path))
+
+async function write(path: string, text: string): Promise<void> {
   const content = Buffer.from(text)
   const stats = await stat(path).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return null

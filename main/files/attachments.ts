@@ -29,7 +29,10 @@ export async function readAttachment(
   if (!(await isPermitted(path, panelRoot, approvedPaths))) {
     throw new Error(t('errors.attachments.pathNotPermitted'))
   }
-  assertAttachmentSize((await stat(path)).size)
+  const stats = await stat(path)
+  // Reading a pipe would wait for somebody to write into it.
+  if (!stats.isFile()) throw new Error(t('errors.attachments.notText'))
+  assertAttachmentSize(stats.size)
   const name = basename(path)
   const mimeType = imageMimeTypeForFileName(name)
   const bytes = await readFile(path)

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../test/eventually'
 import { WorkspaceTrustStore } from './workspace-trust'
 
 let dir: string
@@ -38,11 +39,16 @@ test.each(['{"a":1}', '["/work/a"'])(
   },
 )
 
-test('trust that cannot be saved holds for this run', async () => {
+test('trust that cannot be saved holds for this run, and is saved once it can be', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
   const report = vi.spyOn(console, 'error').mockImplementation(() => {})
   writeFileSync(join(dir, 'data'), 'a file where the folder should be')
   const store = new WorkspaceTrustStore(path)
   await store.trust('/a')
   expect(store.isTrusted('/a')).toBe(true)
   expect(report).toHaveBeenCalledWith('Failed to save trusted workspaces:', expect.anything())
+  rmSync(join(dir, 'data'))
+  vi.advanceTimersByTime(30_000)
+  vi.useRealTimers()
+  await eventually(() => expect(new WorkspaceTrustStore(path).isTrusted('/a')).toBe(true))
 })

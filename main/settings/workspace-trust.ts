@@ -5,12 +5,15 @@ import { getGuiDataPath } from '../base/data-dir'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
 
 const TRUST_FILE_NAME = 'trusted-workspaces.json'
+/** A trust that was withdrawn would else be back after the next start. */
+const RETRY_MS = 30_000
 
 /** The folders whose own allow rules and page scripts the user lets run. */
 export class WorkspaceTrustStore {
   private readonly trusted = new Set<string>()
   private loaded = false
   private damaged = false
+  private retry: NodeJS.Timeout | undefined
 
   constructor(private readonly givenPath?: string) {}
 
@@ -59,6 +62,8 @@ export class WorkspaceTrustStore {
       await writeStoreFile(this.path, JSON.stringify([...this.trusted], null, 2))
     } catch (error) {
       console.error('Failed to save trusted workspaces:', error)
+      clearTimeout(this.retry)
+      this.retry = setTimeout(() => this.save(), RETRY_MS).unref()
     }
   }
 }

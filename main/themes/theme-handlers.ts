@@ -5,7 +5,7 @@ import type { ThemeFile } from '../../shared/types/themes'
 import { messageOf } from '../../shared/values'
 import { check, isOptionalString, isString } from '../base/arguments'
 import { handle, handleWithEvent } from '../base/handle'
-import { writeStoreFile } from '../base/store-file'
+import { writeUserFile } from '../base/user-file'
 import { fetchGalleryImage, fetchGalleryThemes } from './gallery'
 import {
   deleteUserTheme,
@@ -38,7 +38,7 @@ async function exportTheme(data: ThemeFile) {
   })
   if (choice.canceled || !choice.filePath) return canceled
   try {
-    await writeStoreFile(choice.filePath, formatTheme(file))
+    await writeUserFile(choice.filePath, formatTheme(file))
   } catch (error) {
     console.error('Failed to write exported theme file:', error)
     const path = choice.filePath

@@ -63,16 +63,27 @@ export async function listFolders<Item extends Named>(
   return { items: items.sort((a, b) => compare(a.name, b.name)), problems }
 }
 
-/** What stands there but can't be read, as after the import of a damaged role, is kept beside it. */
+/**
+ * Writes the item's file after those beside it. What stands there but can't be read, as after the
+ * import of a damaged role, is kept beside it; of a new item that can't be written nothing stays.
+ */
 export async function writeItem<Item extends Named>(
   root: string,
   item: Item,
   kind: FolderKind<Item>,
+  beside: Record<string, string> = {},
 ): Promise<void> {
   const dir = join(root, item.id)
   const path = join(dir, kind.fileName)
-  if ('code' in (await readItem(dir, item.id, kind)) && (await exists(path))) setAsideSync(path)
-  await writeStoreFile(path, `${JSON.stringify(item, null, 2)}\n`)
+  const isNew = !(await exists(dir))
+  try {
+    for (const [name, text] of Object.entries(beside)) await writeStoreFile(join(dir, name), text)
+    if ('code' in (await readItem(dir, item.id, kind))) setAsideSync(path)
+    await writeStoreFile(path, `${JSON.stringify(item, null, 2)}\n`)
+  } catch (error) {
+    if (isNew) await rm(dir, { recursive: true, force: true }).catch(() => {})
+    throw error
+  }
 }
 
 /** True when there was one to delete. */

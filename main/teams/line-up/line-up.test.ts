@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { joinPracticeInternet } from '../../../dev/practice-site/internet.js'
 import { type PracticeSite, startPracticeSite } from '../../../dev/practice-site/site'
+import { writeItem } from './folder-store'
 import { createTeamPromptLibrary } from './prompt-library'
 import {
   normalizeTeamRole,
@@ -129,6 +130,19 @@ beforeAll(async () => {
     leave()
     await site.close()
   }
+})
+
+test('of a new item that could not be written nothing stays', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'line-up-'))
+  const kind = { fileName: 'role.json', noun: 'Role' as const, normalize: () => item }
+  const item = { id: ID, name: 'a' }
+  const save = (beside = {}) => writeItem(root, item, kind, beside)
+  const unwritable = { 'prompt.md': 'text', 'prompt.md/more': 'no folder' }
+  await expect(save(unwritable)).rejects.toThrow()
+  expect(readdirSync(root)).toEqual([])
+  await save()
+  await expect(save(unwritable)).rejects.toThrow()
+  expect(readFileSync(join(root, ID, 'role.json'), 'utf8')).toContain(ID)
 })
 
 test('the library is asked once in ten minutes, and speaks the language of the interface', async () => {

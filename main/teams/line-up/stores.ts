@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { isTeamId, TEAM_ROLE_PROMPT_FILE_NAME } from '../../../shared/teams/role-rules'
 import type { TeamRole, TeamSquad } from '../../../shared/types/teams'
 import { check } from '../../base/arguments'
-import { writeStoreFile } from '../../base/store-file'
 import { deleteFolder, type FolderKind, listFolders, writeItem } from './folder-store'
 import { normalizeTeamRole } from './roles'
 import { normalizeTeamSquad } from './squads'
@@ -39,9 +38,9 @@ export async function writeTeamRoleFiles(
   prompt: string,
 ): Promise<void> {
   check(isTeamId(role.id), 'invalid team role id')
-  const root = resolveTeamRolesDir(teamsRoot)
-  await writeStoreFile(join(root, role.id, TEAM_ROLE_PROMPT_FILE_NAME), prompt)
-  await writeItem(root, role, ROLES)
+  await writeItem(resolveTeamRolesDir(teamsRoot), role, ROLES, {
+    [TEAM_ROLE_PROMPT_FILE_NAME]: prompt,
+  })
 }
 
 export const deleteTeamRoleFiles = (teamsRoot: string, id: string): Promise<boolean> =>

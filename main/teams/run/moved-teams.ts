@@ -1,7 +1,7 @@
 import { getGuiDataPath } from '../../base/data-dir'
-import { writeStoreFile } from '../../base/store-file'
+import { setAsideSync, writeStoreFile } from '../../base/store-file'
 import { withFileLock } from '../folder/file-lock'
-import { readSharedJson, setAsideUnless } from '../folder/shared-json'
+import { readSharedJson } from '../folder/shared-json'
 
 const MAX_NOTED = 500
 
@@ -18,7 +18,7 @@ const isMove = (entry: unknown): entry is Move =>
 export function noteMovedTeam(sessionId: string, teamId: string): Promise<void> {
   return withFileLock(`${path()}.lock`, async () => {
     const read = await readSharedJson(path())
-    await setAsideUnless(path(), Array.isArray(read))
+    if (!Array.isArray(read)) setAsideSync(path())
     const others = (Array.isArray(read) ? read : []).filter(
       (entry) => isMove(entry) && entry[0] !== sessionId,
     )

@@ -9,7 +9,7 @@ import type {
   ModelsReadFailure,
   ModelsReadResult,
 } from '../../shared/types/extensions'
-import { isRecord, messageOf } from '../../shared/values'
+import { isRecord, messageOf, parseJson } from '../../shared/values'
 import { exists } from '../base/exists'
 import { writeStoreFile } from '../base/store-file'
 
@@ -51,7 +51,7 @@ export function isModelsConfig(value: unknown): value is ModelsConfig {
 
 /** Fails for a text that is neither; what it holds is for the caller to judge. */
 export function parseModelsFile(text: string, format: ModelsFormat): unknown {
-  if (format === 'json') return JSON.parse(text)
+  if (format === 'json') return parseJson(text)
   const value: unknown = parse(text)
   if (value === null) return { providers: {} }
   return isRecord(value) && value.providers === null ? { ...value, providers: {} } : value

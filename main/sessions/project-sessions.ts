@@ -47,7 +47,9 @@ async function* newestFirst(engine: AgentEngineKind, projectPath: string) {
   for (const { path, modifiedAt } of files.sort((a, b) => b.modifiedAt - a.modifiedAt)) {
     const { header, contentState } = await readSessionMetadataCached(path, modifiedAt)
     const isForeign = await isOfOtherProject(path, header?.cwd, projectPath)
-    yield { path, isForeign, isEmpty: contentState === 'empty' }
+    // What a full disk or a lost power left is no session, and no agent would start with it.
+    const isSession = header !== null && contentState !== 'empty'
+    yield { path, isForeign, isSession }
   }
 }
 
@@ -55,8 +57,8 @@ export async function findLatestProjectSession(
   engine: AgentEngineKind,
   projectPath: string,
 ): Promise<string | null> {
-  for await (const { path, isForeign, isEmpty } of newestFirst(engine, projectPath)) {
-    if (!isForeign && !isEmpty) return path
+  for await (const { path, isForeign, isSession } of newestFirst(engine, projectPath)) {
+    if (!isForeign && isSession) return path
   }
   return null
 }

@@ -105,11 +105,12 @@ test('the list shows both agents, newest first, under the right projects', async
   )
 })
 
-test('a workspace resumes its newest session that is not empty', async () => {
+test('a workspace resumes its newest session that holds something', async () => {
   const { path: folder } = await workspace()
   const project = sanitizePath(folder)
   const wanted = stored('vell', project, 'older', [header(), says('x')], 10)
   stored('vell', project, 'newer', [header()])
+  stored('vell', project, 'cut off', [])
   expect(await request('session:resume-target', `${folder}/`)).toBe(wanted)
   expect(await request('session:resume-target', '/nowhere')).toBeNull()
 })

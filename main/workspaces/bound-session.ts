@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import type { VellStartOptions } from '../../shared/types/agent'
 import { engineForBoundSession } from '../sessions/session-roots'
 
@@ -9,9 +9,9 @@ export function bindOwnSession(
 ): VellStartOptions {
   let bound = options
   if (ownFile && !options.sessionPath && !options.forkSessionPath) {
-    bound = existsSync(ownFile)
+    bound = statSync(ownFile, { throwIfNoEntry: false })?.size
       ? { sessionPath: ownFile, ...options }
-      : // A file not written yet means a fresh session, not whichever was last in the folder.
+      : // A file without a word, as a full disk leaves it, means a fresh session, not whichever was last in the folder.
         { ...options, continueSession: false }
   }
   const engine = bound.engine ?? engineForBoundSession(bound)

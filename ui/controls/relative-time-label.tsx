@@ -1,9 +1,21 @@
-import { createContext, useContext } from 'react'
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react'
 import { useTranslation } from '../i18n'
 import { formatRelativeTime } from './relative-time'
 
-/** The time that relative times are seen from; who shows a conversation for long keeps it fresh. */
+const TICK_MS = 30_000
+
+/** The time that relative times are seen from. */
 export const NowContext = createContext(Date.now())
+
+/** Lets the relative times within grow older while they are looked at. */
+export function PassingTime({ children }: { children: ReactNode }) {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), TICK_MS)
+    return () => clearInterval(timer)
+  }, [])
+  return <NowContext value={now}>{children}</NowContext>
+}
 
 export function RelativeTime({ timestamp }: { timestamp: number }) {
   const now = useContext(NowContext)

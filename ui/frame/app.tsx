@@ -10,6 +10,7 @@ import {
 } from '../commands/voice-shortcut'
 import { useContextMenu } from '../controls/context-menu'
 import { lazily, PartBoundary } from '../controls/lazily'
+import { PassingTime } from '../controls/relative-time-label'
 import { getSelectedText } from '../controls/selected-text'
 import { buildDefaultContextMenu } from '../controls/text-menus'
 import { useTranslation } from '../i18n'
@@ -51,7 +52,7 @@ export function App() {
   const isDrawn = useFirstDrawing()
 
   return (
-    <>
+    <PassingTime>
       {isDraggingFolder && <DropOverlay />}
       <div className="app">
         <TeamPackageBanner />
@@ -88,7 +89,7 @@ export function App() {
       </div>
       {isDrawn && Object.entries(PAGE_DIALOGS).map(([name, Dialog]) => <Dialog key={name} />)}
       {defaultMenu}
-    </>
+    </PassingTime>
   )
 }
 

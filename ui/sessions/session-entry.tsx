@@ -1,7 +1,8 @@
 import { Clock, Trash2 } from 'lucide-react'
-import { type MouseEvent, useRef, useState } from 'react'
+import { type MouseEvent, useContext, useRef, useState } from 'react'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import { useContextMenu } from '../controls/context-menu'
+import { NowContext } from '../controls/relative-time-label'
 import { useBusy } from '../controls/use-busy'
 import { RichText, useTranslation } from '../i18n'
 import { useAppStore } from '../store'
@@ -26,6 +27,7 @@ export function SessionEntry({
   onSelect: () => void
 }) {
   const { t, i18n } = useTranslation()
+  const now = useContext(NowContext)
   const { sessionId } = session
   const isArchived = useAppStore((state) => sessionId in state.archivedSessions)
   const runtime = useRuntimeOf(session)
@@ -78,7 +80,7 @@ export function SessionEntry({
         </span>
       )}
       <span className="muted small">
-        {formatShortRelativeTime(session.lastModified, t, i18n.language)}
+        {formatShortRelativeTime(session.lastModified, t, i18n.language, now)}
       </span>
       {isArchived && <span className="badge">{t('sessions.archivedBadge')}</span>}
       {isActive && <span className="badge info">{t('sessions.activeBadge')}</span>}

@@ -10,7 +10,6 @@ import { repeatsModel } from '../chat/model/model-heads'
 import { prepareChatMessages } from '../chat/model/prepare-messages'
 import { ToolGroupBubble } from '../chat/tools/tool-group-bubble'
 import { IconButton } from '../controls/icon-button'
-import { NowContext } from '../controls/relative-time-label'
 import { formatIpcError } from '../failures'
 import { useTranslation } from '../i18n'
 import { parseAgentMessage } from '../model/messages/agent-message'
@@ -121,25 +120,23 @@ function Messages({ data }: { data: SessionHistoryPage }) {
 
   return (
     <div ref={scroller} className="session-history-messages">
-      <NowContext value={Date.now()}>
-        {items.map((item, index) =>
-          item.kind === 'message' ? (
-            <MessageBubble
-              key={item.message.id}
-              message={item.message}
-              hideModelHeader={isRepeated[index]}
-              readOnly
-            />
-          ) : (
-            <ToolGroupBubble
-              key={item.id}
-              title={item.title}
-              messages={item.messages}
-              hideModelHeader={isRepeated[index]}
-            />
-          ),
-        )}
-      </NowContext>
+      {items.map((item, index) =>
+        item.kind === 'message' ? (
+          <MessageBubble
+            key={item.message.id}
+            message={item.message}
+            hideModelHeader={isRepeated[index]}
+            readOnly
+          />
+        ) : (
+          <ToolGroupBubble
+            key={item.id}
+            title={item.title}
+            messages={item.messages}
+            hideModelHeader={isRepeated[index]}
+          />
+        ),
+      )}
     </div>
   )
 }

@@ -4,7 +4,7 @@ import type { SessionListEntry } from '../../shared/types/sessions'
 import { useContextMenu } from '../controls/context-menu'
 import { IconButton } from '../controls/icon-button'
 import { NameField } from '../controls/name-field'
-import { formatRelativeTime } from '../controls/relative-time'
+import { RelativeTime } from '../controls/relative-time-label'
 import { useTranslation } from '../i18n'
 import { getSessionEngineLabel, getSessionRowLabels } from '../sessions/labels'
 import { showRunsOf, useRuntimeOf } from '../sessions/listed-session'
@@ -83,7 +83,7 @@ export const SessionRow = memo(function SessionRow({ entry }: { entry: SessionLi
           <span className="truncate">{title}</span>
           <span className="truncate muted">
             {engine && `${engine} · `}
-            {formatRelativeTime(entry.lastModified, Date.now())}
+            <RelativeTime timestamp={entry.lastModified} />
           </span>
         </span>
         {runtime && <SessionRuntimeIndicator runtime={runtime} />}

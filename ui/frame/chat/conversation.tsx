@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { memo, useEffect, useMemo, useState } from 'react'
+import { memo, useEffect, useMemo } from 'react'
 import { useShowThinking } from '../../chat/bubbles/bubble-settings'
 import { NextStepsBar } from '../../chat/cards/next-steps-bar'
 import { Spinning, StreamingBubble } from '../../chat/live/streaming-bubble'
@@ -10,13 +10,10 @@ import { prepareChatMessages } from '../../chat/model/prepare-messages'
 import { ChatRows } from '../../chat/rows/chat-rows'
 import { readingPlace, useChatScroll } from '../../chat/scroll/use-chat-scroll'
 import { IconButton } from '../../controls/icon-button'
-import { NowContext } from '../../controls/relative-time-label'
 import { useTranslation } from '../../i18n'
 import { imagesOf } from '../../model/prompts/compose-prompt'
 import { useAppStore } from '../../store'
 import { useFrameState } from '../../store/frame-state'
-
-const CLOCK_MS = 30_000
 
 export function Conversation({
   isVisible,
@@ -107,21 +104,8 @@ const CommittedRows = memo(function CommittedRows() {
     () => groupToolMessages(prepareChatMessages(messages), t, isStreaming),
     [messages, t, isStreaming],
   )
-  return (
-    <NowContext value={useClock()}>
-      <ChatRows items={items} startAt={readingPlace(sessionId, messages)} onRetry={retry} />
-    </NowContext>
-  )
+  return <ChatRows items={items} startAt={readingPlace(sessionId, messages)} onRetry={retry} />
 })
-
-function useClock(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), CLOCK_MS)
-    return () => clearInterval(timer)
-  }, [])
-  return now
-}
 
 const TurnEnd = memo(function TurnEnd() {
   const isStreaming = useFrameState((state) => state.isStreaming)

@@ -6,7 +6,6 @@ import { groupToolMessages } from '../../chat/model/group-messages'
 import { prepareChatMessages } from '../../chat/model/prepare-messages'
 import { ChatRows } from '../../chat/rows/chat-rows'
 import { IconButton } from '../../controls/icon-button'
-import { NowContext } from '../../controls/relative-time-label'
 import { useTranslation } from '../../i18n'
 import type { ChatMessage } from '../../model/messages/types'
 import { useAppStore } from '../../store'
@@ -155,14 +154,7 @@ function TeamTranscriptMessages({
   isWriting: boolean
 }) {
   const { t } = useTranslation()
-  const { items, now } = useMemo(
-    () => ({ items: groupToolMessages(prepareChatMessages(messages), t), now: Date.now() }),
-    [messages, t],
-  )
+  const items = useMemo(() => groupToolMessages(prepareChatMessages(messages), t), [messages, t])
   if (items.length === 0) return isWriting ? null : <Note>{t('chat.teamTranscript.empty')}</Note>
-  return (
-    <NowContext value={now}>
-      <ChatRows items={items} />
-    </NowContext>
-  )
+  return <ChatRows items={items} />
 }

@@ -41,7 +41,10 @@ test.each([['[]'], ['{"workspaces": {}}'], ['null']])(
 )
 
 test('records of older versions become folders, other elements are passed over', async () => {
-  await writeFile(path, '{"workspaces": [7, null, {"id": "ws-1", "path": "/x"}]}')
+  const place = { id: 'ws-1', path: '/x' }
+  const task = { setId: 's', setName: 's', repos: [null] }
+  const odd = [7, null, { ...place, kind: [] }, { ...place, kind: 'repoSet', linkedTask: task }]
+  await writeFile(path, JSON.stringify({ workspaces: [...odd, { ...place, name: {} }] }))
   expect((await load())?.workspaces).toEqual([
     { id: 'ws-1', name: 'x', path: '/x', kind: 'folder' },
   ])

@@ -9,15 +9,20 @@ export interface WorkspaceState {
   activeWorkspaceId: string | null
 }
 
-function isWorkspace(record: unknown): record is Workspace {
-  return (
-    isRecord(record) &&
-    isString(record.id) &&
-    isString(record.path) &&
-    (record.kind !== 'repoSet' ||
-      (isRecord(record.linkedTask) && Array.isArray(record.linkedTask.repos)))
-  )
-}
+const KINDS = ['folder', 'worktree', 'repoSet']
+
+const hasTexts = (record: unknown, ...keys: string[]): record is Record<string, unknown> =>
+  isRecord(record) && keys.every((key) => isString(record[key]))
+
+const isLinkedTask = (task: unknown) =>
+  hasTexts(task, 'setId', 'setName') &&
+  Array.isArray(task.repos) &&
+  task.repos.every((repo) => hasTexts(repo, 'name', 'sourcePath', 'repoRoot', 'workPath'))
+
+const isWorkspace = (record: unknown): record is Record<string, unknown> & { path: string } =>
+  hasTexts(record, 'id', 'path') &&
+  (record.kind === undefined || KINDS.includes(record.kind as string)) &&
+  (record.kind !== 'repoSet' || isLinkedTask(record.linkedTask))
 
 function parseWorkspaceState(text: string): Parsed<WorkspaceState> | undefined {
   let value: unknown
@@ -30,7 +35,7 @@ function parseWorkspaceState(text: string): Parsed<WorkspaceState> | undefined {
   const records = value.workspaces.filter(isWorkspace)
   const workspaces = records.map((record) => ({
     ...record,
-    name: record.name ?? basename(record.path),
+    name: isString(record.name) ? record.name : basename(record.path),
     kind: record.kind ?? 'folder',
   })) as Workspace[]
   const activeWorkspaceId = isString(value.activeWorkspaceId) ? value.activeWorkspaceId : null

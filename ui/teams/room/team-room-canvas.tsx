@@ -5,7 +5,7 @@ import { useTranslation } from '../../i18n'
 import type { RoomAgent, RoomHandoff, RoomProgress } from './model/types'
 import { useRoomTheme } from './room-theme'
 import { startDrawLoop } from './scene/draw-loop'
-import { createTeamRoomScene, type TeamRoomScene } from './scene/room-scene'
+import { createTeamRoomScene, type RoomSceneData, type TeamRoomScene } from './scene/room-scene'
 import { useRoomPointer } from './use-room-pointer'
 
 const ZOOM_IN = 1.15
@@ -25,41 +25,53 @@ export function TeamRoomCanvas({ onPick, ...shown }: TeamRoomCanvasProps) {
   const theme = useRoomTheme()
   const canvas = useRef<HTMLCanvasElement>(null)
   const scene = useRef<TeamRoomScene>(null)
-  const first = useRef({ ...shown, theme })
+  const data = useRef<RoomSceneData>({ ...shown, theme })
   const [status, setStatus] = useState<'drawn' | 'lost' | 'failed'>('drawn')
   const { tip, handlers } = useRoomPointer(scene, agents, onPick)
 
   useEffect(() => {
     const surface = canvas.current!
-    let created: TeamRoomScene
-    try {
-      created = createTeamRoomScene(surface, first.current)
-    } catch {
-      setStatus('failed')
-      return
+    const observer = new ResizeObserver(() =>
+      scene.current?.resize(surface.clientWidth, surface.clientHeight),
+    )
+    let stopDrawing = () => {}
+
+    function start() {
+      try {
+        const created = createTeamRoomScene(surface, data.current)
+        scene.current = created
+        stopDrawing = startDrawLoop(created, surface)
+        observer.observe(surface)
+        setStatus('drawn')
+      } catch {
+        setStatus('failed')
+      }
     }
-    scene.current = created
-    const resize = () => created.resize(surface.clientWidth, surface.clientHeight)
-    const observer = new ResizeObserver(resize)
-    observer.observe(surface)
-    resize()
-    const stopDrawing = startDrawLoop(created, surface)
-    const onLost = () => setStatus('lost')
-    const onRestored = () => setStatus('drawn')
-    surface.addEventListener('webglcontextlost', onLost)
-    surface.addEventListener('webglcontextrestored', onRestored)
-    return () => {
-      surface.removeEventListener('webglcontextlost', onLost)
-      surface.removeEventListener('webglcontextrestored', onRestored)
+    function stop() {
       stopDrawing()
       observer.disconnect()
+      scene.current?.dispose()
       scene.current = null
-      created.dispose()
+    }
+    function onLost(event: Event) {
+      // Only then does the browser give it back.
+      event.preventDefault()
+      stop()
+      setStatus('lost')
+    }
+    start()
+    surface.addEventListener('webglcontextlost', onLost)
+    surface.addEventListener('webglcontextrestored', start)
+    return () => {
+      surface.removeEventListener('webglcontextlost', onLost)
+      surface.removeEventListener('webglcontextrestored', start)
+      stop()
     }
   }, [])
 
   useEffect(() => {
-    scene.current?.update({ agents, progress, handoff, reducedMotion, theme })
+    data.current = { agents, progress, handoff, reducedMotion, theme }
+    scene.current?.update(data.current)
   }, [agents, progress, handoff, reducedMotion, theme])
 
   return (
@@ -69,7 +81,6 @@ export function TeamRoomCanvas({ onPick, ...shown }: TeamRoomCanvasProps) {
           ref={canvas}
           role="img"
           aria-label={t('team.dashboard.roomAria', { n: agents.length })}
-          // The browser gives a lost one back as long as it is there.
           className={status === 'lost' ? 'room-lost' : undefined}
           {...handlers}
         />

@@ -2,21 +2,24 @@ import type { TeamRoomScene } from './room-scene'
 
 /** A frame that takes longer than this is drawn without a graphics card. */
 const SLOW_FRAME_MS = 40
+/** Longer than from one key to the next. */
+const TYPING_REST_MS = 500
 
 /**
- * Draws the room again and again. Where that is slow, everything else of the page waits for it, so it
- * rests as long as it took.
+ * Draws the room again and again. Where that is slow, all else that the page draws waits for it: then
+ * it rests as long as it took, and while someone types.
  */
 export function startDrawLoop(scene: TeamRoomScene, canvas: HTMLCanvasElement): () => void {
   const gl = canvas.getContext('webgl2')!
   const start = performance.now()
   let drawing: { since: number; done: WebGLSync | null } | null = null
+  let isSlow = false
   let restUntil = 0
   let request = requestAnimationFrame(tick)
 
   function tick() {
     request = requestAnimationFrame(tick)
-    if (document.hidden || gl.isContextLost()) {
+    if (document.hidden) {
       drawing = null
       return
     }
@@ -27,11 +30,22 @@ export function startDrawLoop(scene: TeamRoomScene, canvas: HTMLCanvasElement): 
       gl.deleteSync(done)
       drawing = null
       const took = now - since
-      if (took > SLOW_FRAME_MS) restUntil = now + took
+      isSlow = took > SLOW_FRAME_MS
+      if (isSlow) restUntil = Math.max(restUntil, now + took)
     }
     if (now < restUntil || !scene.frame((now - start) / 1000)) return
     drawing = { since: now, done: gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0) }
     gl.flush()
   }
-  return () => cancelAnimationFrame(request)
+
+  function onKey() {
+    const now = performance.now()
+    if (!isSlow && !(drawing && now - drawing.since > SLOW_FRAME_MS)) return
+    restUntil = Math.max(restUntil, now + TYPING_REST_MS)
+  }
+  window.addEventListener('keydown', onKey, true)
+  return () => {
+    cancelAnimationFrame(request)
+    window.removeEventListener('keydown', onKey, true)
+  }
 }

@@ -35,7 +35,7 @@ export type TeamRoomScene = ReturnType<typeof createTeamRoomScene>
 const MAX_PIXEL_RATIO = 2
 const STEPS_A_SECOND = 60
 /** A long pause is not made up for. */
-const MAX_STEPS = 30
+const MAX_STEPS = 60
 
 /** Throws where there is no WebGL. */
 export function createTeamRoomScene(canvas: HTMLCanvasElement, initial: RoomSceneData) {
@@ -181,7 +181,6 @@ export function createTeamRoomScene(canvas: HTMLCanvasElement, initial: RoomScen
   controls.addEventListener('change', () => {
     needsDrawing = true
   })
-  canvas.addEventListener('webglcontextrestored', redraw)
 
   return {
     update,
@@ -216,7 +215,6 @@ export function createTeamRoomScene(canvas: HTMLCanvasElement, initial: RoomScen
       return ray.intersectObjects(groups).map(({ object }) => ownerOf(object))[0] ?? null
     },
     dispose() {
-      canvas.removeEventListener('webglcontextrestored', redraw)
       clear()
       lamp.dispose()
       controls.dispose()
@@ -224,7 +222,7 @@ export function createTeamRoomScene(canvas: HTMLCanvasElement, initial: RoomScen
       materials.dispose()
       renderer.dispose()
       // Else the browser keeps it until it collects garbage, and lets only sixteen live.
-      renderer.forceContextLoss()
+      if (!renderer.getContext().isContextLost()) renderer.forceContextLoss()
     },
   }
 }

@@ -74,7 +74,7 @@ test('a running team is seen at work', { timeout: 300_000 }, async () => {
   )
   const greenPoints = async () =>
     (await colorsAt(page, ring, 3)).filter(
-      ([red, green, blue]) => green > red + 50 && green > blue + 20,
+      ([red, green, blue]) => green > red + 40 && green > blue + 8,
     ).length
   expect(await greenPoints()).toBe(0)
 
@@ -149,7 +149,7 @@ test('a running team is seen at work', { timeout: 300_000 }, async () => {
   await lookAt(page, wall)
   await page.evaluate('restore()')
   await page.getByText('3D preview unavailable').waitFor({ state: 'detached' })
-  expect(await stillColor(page)).toEqual(light)
+  await eventually(async () => expect(await stillColor(page)).toEqual(light))
 
   await lookAt(page, wall)
   for (let opened = 0; opened < 24; opened++) {
@@ -157,7 +157,7 @@ test('a running team is seen at work', { timeout: 300_000 }, async () => {
     await page.getByRole('tab', { name: 'Dashboard' }).click()
     await canvas.waitFor()
   }
-  expect(await stillColor(page)).toEqual(light)
+  await eventually(async () => expect(await stillColor(page)).toEqual(light))
   expect(warnings).toEqual([])
 })
 

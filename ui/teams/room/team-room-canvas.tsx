@@ -31,15 +31,15 @@ export function TeamRoomCanvas({ onPick, ...shown }: TeamRoomCanvasProps) {
 
   useEffect(() => {
     const surface = canvas.current!
-    const observer = new ResizeObserver(() =>
-      scene.current?.resize(surface.clientWidth, surface.clientHeight),
-    )
+    const resize = () => scene.current?.resize(surface.clientWidth, surface.clientHeight)
+    const observer = new ResizeObserver(resize)
     let stopDrawing = () => {}
 
     function start() {
       try {
         const created = createTeamRoomScene(surface, data.current)
         scene.current = created
+        resize()
         stopDrawing = startDrawLoop(created, surface)
         observer.observe(surface)
         setStatus('drawn')

@@ -5,6 +5,9 @@ import { isRecord, toText } from '../../shared/values'
 import { homeOf } from '../agent/probes'
 import { readJsonRecord } from '../base/outside-file'
 
+/** A file that means harm holds more; each one is a row to draw. */
+const MAX_LISTED = 1000
+
 type Source = McpServerInfo['source']
 
 /** An agent's own files below a folder; the configured engine's come first. */
@@ -22,17 +25,19 @@ const otherToolsFiles = (home: string): string[] => [
 
 /** Without the environment: it may hold keys, and nobody here needs them. */
 function toRows(servers: unknown, source: Source): McpServerInfo[] {
-  return Object.entries(isRecord(servers) ? servers : {}).flatMap(([name, server]) =>
-    isRecord(server)
-      ? {
-          name,
-          command: toText(server.command),
-          args: Array.isArray(server.args) ? server.args.map(toText) : [],
-          source,
-          status: 'configured',
-        }
-      : [],
-  )
+  return Object.entries(isRecord(servers) ? servers : {})
+    .slice(0, MAX_LISTED)
+    .flatMap(([name, server]) =>
+      isRecord(server)
+        ? {
+            name,
+            command: toText(server.command),
+            args: Array.isArray(server.args) ? server.args.map(toText) : [],
+            source,
+            status: 'configured',
+          }
+        : [],
+    )
 }
 
 async function collectMcpServers(paths: string[], source: Source): Promise<McpServerInfo[]> {

@@ -17,6 +17,8 @@ const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
 const TEXT_NAMES: ReadonlySet<string> = new Set(['Makefile', 'Dockerfile'])
 const SNIPPET_LENGTH = 200
 const READ_BYTES = 64 * 1024
+/** Longer ones nobody wrote; a file that means harm is one line of gigabytes. */
+const MAX_LINE_CHARS = 16 * 1024 * 1024
 const FILES_AT_ONCE = 32
 const FILES_PER_BATCH = 256
 
@@ -84,10 +86,13 @@ async function findLine(path: string, wanted: string) {
     for (;;) {
       const { bytesRead } = await readInto(file, buffer, 0, READ_BYTES, null)
       const isEnd = bytesRead < READ_BYTES
+      // No text, whatever its name says.
+      if (buffer.subarray(0, bytesRead).includes(0)) return null
       const piece = decoder.decode(buffer.subarray(0, bytesRead), { stream: !isEnd })
       const lastBreak = piece.lastIndexOf('\n')
       if (!isEnd && lastBreak < 0) {
         rest += piece
+        if (rest.length > MAX_LINE_CHARS) return null
         continue
       }
       const block = isEnd ? rest + piece : rest + piece.slice(0, lastBreak)

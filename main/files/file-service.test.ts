@@ -80,6 +80,7 @@ test('names and contents are found', async () => {
     '.env': 'NEEDLE=1',
     Makefile: `${'x'.repeat(300_000)}\n${'é\n'.repeat(200_000)}needle:`,
     'photo.png': 'needle',
+    'zeros.txt': 'needle\0',
     'dist/needle.ts': 'needle',
   })
   symlinkSync('src/Needle.ts', join(dir, 'needle-link.ts'))

@@ -75,6 +75,7 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
     }
     // Also behind the home screen, which stays in front.
     await requestSwitch(set, get, file, folder, { keepView: true })
+    if (isStaying()) void get().maybeWarnWorkspacePermissionRules()
     return true
   }
 

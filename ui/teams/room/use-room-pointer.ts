@@ -12,8 +12,9 @@ export function useRoomPointer(
   onPick: (agent: RoomAgent) => void,
 ) {
   const press = useRef<{ x: number; y: number; isDrag: boolean }>(null)
-  const [tip, setTip] = useState<{ agent: RoomAgent; x: number; y: number } | null>(null)
+  const [tip, setTip] = useState<{ owner: string; x: number; y: number } | null>(null)
   const closeTip = () => setTip(null)
+  const hovered = agents.find(({ owner }) => owner === tip?.owner)
 
   const agentAt = ({ clientX, clientY, currentTarget }: PointerEvent) => {
     const rect = currentTarget.getBoundingClientRect()
@@ -23,7 +24,7 @@ export function useRoomPointer(
   }
 
   return {
-    tip,
+    tip: tip && hovered && { agent: hovered, x: tip.x, y: tip.y },
     handlers: {
       onPointerDown({ clientX, clientY }: PointerEvent) {
         press.current = { x: clientX, y: clientY, isDrag: false }
@@ -40,7 +41,7 @@ export function useRoomPointer(
           }
         }
         const { agent, x, y } = agentAt(event)
-        setTip(agent ? { agent, x: x + TIP_OFFSET_PX, y: y + TIP_OFFSET_PX } : null)
+        setTip(agent ? { owner: agent.owner, x: x + TIP_OFFSET_PX, y: y + TIP_OFFSET_PX } : null)
       },
       onPointerUp(event: PointerEvent) {
         const pressed = press.current

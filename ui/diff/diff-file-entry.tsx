@@ -1,5 +1,6 @@
 import { ChevronRight, FileCode, SquareArrowOutUpRight, Undo2 } from 'lucide-react'
 import { memo } from 'react'
+import { visibleCode, visibleName } from '../../shared/visible-text'
 import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
 import type { DiffFile } from './diff-files'
@@ -30,7 +31,8 @@ export function DiffFileEntry({
   onOpen: (() => void) | null
 }) {
   const { t } = useTranslation()
-  const { label, isNew, isDeleted, added, removed } = file
+  const { isNew, isDeleted, added, removed } = file
+  const label = visibleName(file.label)
   const discardLabel = t('diff.discard.file', { path: label })
   return (
     <li className="diff-file" style={{ top, height }} aria-posinset={index + 1}>
@@ -117,7 +119,9 @@ const DiffRow = memo(function DiffRow({
       <td>{newLine}</td>
       <td>{MARKERS[type]}</td>
       <td>
-        {content.length > MAX_SHOWN_CHARS ? `${content.slice(0, MAX_SHOWN_CHARS)}…` : content}
+        {visibleCode(
+          content.length > MAX_SHOWN_CHARS ? `${content.slice(0, MAX_SHOWN_CHARS)}…` : content,
+        )}
       </td>
     </tr>
   )

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import english from '../../../locales/en/permissions.json'
+import { visibleCode, visibleName } from '../../../shared/visible-text'
 import { readJson } from './files'
 import type { Subject } from './permission-subject'
 
@@ -19,18 +20,19 @@ function text(key: PromptKey, values: Record<string, string>): string {
 function codeBlock(code: string, language = ''): string {
   const longest = Math.max(2, ...(code.match(/`+/g) ?? []).map(({ length }) => length))
   const fence = '`'.repeat(longest + 1)
-  return `${fence}${language}\n${code}\n${fence}`
+  return `${fence}${language}\n${visibleCode(code)}\n${fence}`
 }
 
 export function promptText(
-  tool: string,
+  toolName: string,
   subjects: Subject[],
   change: string,
 ): { title: string; message: string } {
   const agent = process.env.VELL_DESKTOP_AGENT_LABEL || 'Vell'
+  const tool = visibleName(toolName)
   const details = {
     command: (command: string) => text('command', { command: codeBlock(command) }),
-    path: (path: string) => text('target', { path }),
+    path: (path: string) => text('target', { path: visibleName(path) }),
     input: (input: string) => codeBlock(input),
   }
   return {

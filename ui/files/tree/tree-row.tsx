@@ -1,5 +1,6 @@
 import { ChevronRight, File, Folder, FolderOpen } from 'lucide-react'
 import { memo } from 'react'
+import { visibleName } from '../../../shared/visible-text'
 
 const INDENT_PX = 12
 
@@ -51,7 +52,7 @@ export const TreeRowView = memo(function TreeRowView({
       aria-level={depth + 1}
       aria-expanded={isExpanded}
       aria-selected={isSelected}
-      title={relativePath}
+      title={visibleName(relativePath)}
       style={{
         transform: `translateY(${top}px)`,
         paddingInlineStart: 8 + INDENT_PX * (isFolder ? depth : depth + 1),
@@ -66,7 +67,7 @@ export const TreeRowView = memo(function TreeRowView({
       ) : (
         <File />
       )}
-      <span className="truncate">{name}</span>
+      <span className="truncate">{visibleName(name)}</span>
       {status && <span className={`badge mono ${STATUS_KINDS[status] ?? ''}`}>{status}</span>}
     </div>
   )

@@ -70,6 +70,13 @@ test('roles and the teams made of them are kept, and no edit is lost', async () 
   await eventually(async () =>
     expect(await members.allTextContents()).toEqual(['scout', 'scout-2']),
   )
+  const size = page.viewportSize() ?? { width: 1280, height: 800 }
+  await page.setViewportSize({ ...size, width: 800 })
+  const form = view.locator('.team-editor-form')
+  await eventually(async () =>
+    expect(await form.evaluate((box) => box.scrollWidth - box.clientWidth)).toBe(0),
+  )
+  await page.setViewportSize(size)
 
   await show('Roles')
   const scout = view.getByRole('button', { name: /^Scout/ })

@@ -71,26 +71,28 @@ export function Roster({
                   </option>
                 ))}
               </SelectField>
-              <IconButton
-                title={t('team.config.moveUp')}
-                disabled={at === 0}
-                onClick={() => move(at, at - 1)}
-              >
-                <ArrowUp />
-              </IconButton>
-              <IconButton
-                title={t('team.config.moveDown')}
-                disabled={at === members.length - 1}
-                onClick={() => move(at, at + 1)}
-              >
-                <ArrowDown />
-              </IconButton>
-              <IconButton
-                title={t('team.config.removeRole')}
-                onClick={() => onChange(members.toSpliced(at, 1))}
-              >
-                <X />
-              </IconButton>
+              <span>
+                <IconButton
+                  title={t('team.config.moveUp')}
+                  disabled={at === 0}
+                  onClick={() => move(at, at - 1)}
+                >
+                  <ArrowUp />
+                </IconButton>
+                <IconButton
+                  title={t('team.config.moveDown')}
+                  disabled={at === members.length - 1}
+                  onClick={() => move(at, at + 1)}
+                >
+                  <ArrowDown />
+                </IconButton>
+                <IconButton
+                  title={t('team.config.removeRole')}
+                  onClick={() => onChange(members.toSpliced(at, 1))}
+                >
+                  <X />
+                </IconButton>
+              </span>
             </li>
           ))}
         </ol>

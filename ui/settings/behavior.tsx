@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import { ComposerPermissionMenu } from '../composer/pickers/permission-menu'
+import { SettingsRow, Toggle } from '../controls/settings-row'
 import { formatIpcError } from '../failures'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { selectAgentLabel } from '../store/labels'
-import { SettingsRow, Toggle } from './controls'
 import { useSetting } from './form'
 import { PermissionRulesRow } from './rules/permission-rules-row'
 

@@ -4,10 +4,10 @@ import { agentEngineLabel } from '../../../shared/agent-engine'
 import type { VellInstallation } from '../../../shared/types/agent'
 import type { EngineSetting } from '../../../shared/types/settings'
 import { IconButton } from '../../controls/icon-button'
+import { SelectField, SettingsRow } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { createStaleGuard } from '../../store/stale-guard'
-import { SelectField, SettingsRow } from '../controls'
 import { useSetting } from '../form'
 import {
   type AgentChoice,

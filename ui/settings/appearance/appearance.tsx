@@ -1,7 +1,7 @@
 import { CHAT_WIDTHS } from '../../../shared/layout'
 import type { ChatWidth } from '../../../shared/types/settings'
+import { SelectField, SettingsRow } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
-import { SelectField, SettingsRow } from '../controls'
 import { useSetting } from '../form'
 import { ThemeRows } from '../themes/theme-rows'
 import { FontSizes } from './font-sizes'

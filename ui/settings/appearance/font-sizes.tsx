@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react'
 import { IconButton } from '../../controls/icon-button'
+import { SettingsRow, useRowLabel } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
-import { SettingsRow, useRowLabel } from '../controls'
 import { type SizeSetting, useSetting, useSettingsForm } from '../form'
 
 const MIN_SIZE = 10

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { SOURCE_LANGUAGE } from '../../../shared/i18n'
+import { SelectField, SettingsRow } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
 import { languagePickerOptions, loadedI18nEnvironment, loadI18nEnvironment } from '../../language'
-import { SelectField, SettingsRow } from '../controls'
 import { useSetting } from '../form'
 
 export function LanguageRow() {

@@ -1,6 +1,6 @@
+import { SelectField, SettingsRow } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
 import { applyUiFont } from '../../model/themes/ui-font'
-import { SelectField, SettingsRow } from '../controls'
 import { useSetting } from '../form'
 
 const FONTS = [

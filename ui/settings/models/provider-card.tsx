@@ -1,9 +1,9 @@
 import { Plus, Trash2 } from 'lucide-react'
 import type { ModelConfig } from '../../../shared/types/extensions'
 import { IconButton } from '../../controls/icon-button'
+import { SelectField } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
 import { type CustomProviderRow, withImageInput } from '../../model/agent-models/models-config'
-import { SelectField } from '../controls'
 
 export const API_OPTIONS = [
   'openai-completions',

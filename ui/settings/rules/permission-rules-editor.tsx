@@ -3,8 +3,8 @@ import { Copy, Download, Plus, ShieldAlert, ShieldCheck, Trash2, Upload } from '
 import { useId } from 'react'
 import type { PermissionRule, PermissionScope } from '../../../shared/types/permissions'
 import { IconButton } from '../../controls/icon-button'
+import { SelectField } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
-import { SelectField } from '../controls'
 import { emptyRule } from './rule-list'
 
 const TOOL_SUGGESTIONS = ['*', 'bash', 'edit', 'write', 'read', 'grep']

@@ -10,8 +10,8 @@ import {
   TEAM_MAX_DIR_LENGTH,
 } from '../../../shared/team-settings'
 import type { TeamSettingsReport, TeamStyleEntry } from '../../../shared/types/teams'
+import { SelectField, SettingsRow, Toggle, useRowLabel } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
-import { SelectField, SettingsRow, Toggle, useRowLabel } from '../controls'
 import { settingsFromDraft, type TeamSettingsDraft } from './draft'
 
 const FAILURE_ACTION_TEXTS = {

@@ -1,5 +1,6 @@
 import { SYSTEM_THEME_ID } from '../../../shared/themes/builtin-themes'
 import type { ThemeKind } from '../../../shared/types/themes'
+import { SelectField, SettingsRow } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
 import {
   FALLBACK_THEME_ID,
@@ -7,7 +8,6 @@ import {
   themeDisplayName,
   useRegisteredThemes,
 } from '../../model/themes/registry'
-import { SelectField, SettingsRow } from '../controls'
 import { useSetting } from '../form'
 import { ThemeActions } from './theme-actions'
 import { chooseThemes } from './use-theme-choice'

@@ -2,8 +2,8 @@ import { FolderOpen } from 'lucide-react'
 import { TEAM_ROLE_PROMPT_FILE_NAME } from '../../../shared/teams/role-rules'
 import type { TeamRolesReport } from '../../../shared/types/teams'
 import { CopyButton } from '../../controls/copy-button'
+import { SettingsRow, Toggle } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
-import { SettingsRow, Toggle } from '../../settings/controls'
 import { PlanBlock, type RolePart, Section } from './parts'
 
 export function RoleFiles({

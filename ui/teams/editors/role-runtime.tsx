@@ -5,8 +5,8 @@ import {
   TEAM_ROLE_WORKSPACE_MODES,
 } from '../../../shared/teams/role-rules'
 import type { ConfiguredModel } from '../../../shared/types/extensions'
+import { SelectField } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
-import { SelectField } from '../../settings/controls'
 import { Field, type RolePart, Section } from './parts'
 import { modelGroups } from './role-draft'
 

@@ -1,4 +1,4 @@
-import './settings.css'
+import './settings-row.css'
 import { ChevronDown } from 'lucide-react'
 import { createContext, type ReactNode, useContext, useId } from 'react'
 

@@ -52,6 +52,12 @@ test.each(['100.63.0.1', '172.32.0.1', '[fec0::1]', '[::ffff:8.8.8.8]'])(
   },
 )
 
+test('a host that is out of reach is named', async () => {
+  await expect(guardedFetch('https://nowhere.invalid/a.json')).rejects.toThrow(
+    'Could not reach nowhere.invalid',
+  )
+})
+
 test('a redirect to a private address reaches nobody there', async () => {
   let connections = 0
   const inside = createServer().on('connection', () => connections++)

@@ -29,11 +29,18 @@ async function get(url: URL): Promise<IncomingMessage> {
   })
 }
 
+/** The system's own words are "getaddrinfo ENOTFOUND". */
+const nameUnreachable = (host: string) => (cause: unknown) => {
+  const { syscall = '' } = cause as NodeJS.ErrnoException
+  if (!['getaddrinfo', 'connect'].includes(syscall)) throw cause
+  throw new Error(t('errors.theme.hostUnreachable', { host }), { cause })
+}
+
 /** The answer after all redirects, each of which is checked like the first address. */
 export async function guardedFetch(address: string): Promise<IncomingMessage> {
   let url = new URL(address)
   for (let redirects = 0; ; redirects++) {
-    const response = await get(url)
+    const response = await get(url).catch(nameUnreachable(url.host))
     const status = response.statusCode ?? 0
     if (!REDIRECT_STATUS_CODES.includes(status)) return response
     response.on('error', () => {}).destroy()

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readFile, stat, writeFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { dialog } from 'electron'
 import { t } from '../../../shared/i18n'
 import { isTeamId } from '../../../shared/teams/role-rules'
@@ -10,6 +10,7 @@ import { findConfiguredEngineKind } from '../../agent/cli'
 import { check, isString } from '../../base/arguments'
 import { exists } from '../../base/exists'
 import { handle } from '../../base/handle'
+import { writeUserFile } from '../../base/user-file'
 import { listConfiguredModels } from '../../extensions/configured-models'
 import { isRpcSkillPath } from '../../extensions/skills/agent-commands'
 import { listSkills } from '../../extensions/skills/skill-files'
@@ -132,7 +133,7 @@ async function exportRole(request: unknown) {
   })
   if (canceled || !path) return { ok: false as const, canceled: true as const }
   const file = buildTeamRoleExportFile(role, isString(request.prompt) ? request.prompt : '')
-  await writeFile(path, `${JSON.stringify(file, null, 2)}\n`).catch((error) => {
+  await writeUserFile(path, `${JSON.stringify(file, null, 2)}\n`).catch((error) => {
     console.error('Failed to write exported team role file:', error)
     throw error
   })

@@ -192,6 +192,14 @@ test('the watch tells the last change of a burst, from new folders too', async (
   expect(events).toHaveLength(1)
 })
 
+test('without git nobody is told that nothing has changed', async () => {
+  const service = new FileService(folder('no-git', { a: 'a' }))
+  vi.stubEnv('PATH', '')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await expect(service.getFileDiff()).rejects.toThrow('not found on this machine')
+  expect(await service.getFileDiff('a')).toBe('')
+})
+
 test('a folder without a repository has no changes, and nothing fails', async () => {
   const service = new FileService(folder('plain', { a: 'a' }))
   expect((await service.getGitStatus()).size).toBe(0)

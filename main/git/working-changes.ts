@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitDiffArgs } from '../../shared/git-diff'
@@ -66,10 +67,12 @@ async function orNothing<T>(
   operation: string,
   nothing: T,
   run: () => Promise<T>,
+  { needsGit = false } = {},
 ): Promise<T> {
   try {
     return await run()
   } catch (error) {
+    if (needsGit && isGitUnavailableError(error) && existsSync(folder)) throw error
     if (isBenignGitError(error) || (await probeGitRepo(folder)) === 'outside') return nothing
     throw describeAndLogGitError(folder, operation, error)
   }
@@ -152,20 +155,23 @@ async function readUntrackedDiffs(folder: string, filePath?: string): Promise<st
 
 /** Index against working tree, with the untracked files as new ones. */
 export function readUnstagedDiff(folder: string, filePath?: string): Promise<string> {
-  return orNothing(folder, 'diff', '', async () => {
+  const read = async () => {
     const args = [...gitDiffArgs('--no-textconv'), '--', filePath ?? '.']
     const tracked = await look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args)
     const untracked = (await readUntrackedDiffs(folder, filePath)).join('\n')
     return [tracked, untracked].filter((text) => text.trim()).join('\n')
-  })
+  }
+  // A project full of changes would seem to have none.
+  return orNothing(folder, 'diff', '', read, { needsGit: !filePath })
 }
 
 export function readStagedDiff(folder: string, filePath?: string): Promise<string> {
-  return orNothing(folder, 'staged diff', '', async () => {
+  const read = async () => {
     const args = [...gitDiffArgs('--cached', '--no-textconv'), '--', filePath ?? '.']
     const diff = await look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args)
     // Without an index, as in a bare repository, all files would seem to have been deleted.
     const isCheckout = diff && (await look(folder, SHORT_GIT_TIMEOUT_MS, ...IS_CHECKOUT))
     return isCheckout.trim() === 'true' ? diff : ''
-  })
+  }
+  return orNothing(folder, 'staged diff', '', read, { needsGit: !filePath })
 }

@@ -212,7 +212,7 @@ test('a leader is told each report once', async () => {
     await agent.command('prompt', { message: 'Call `team_inbox`.' })
     return (await agent.until(isToolEnd)).result.content[0].text
   }
-  writeFileSync(inbox, JSON.stringify([report('One.')]))
+  writeFileSync(inbox, JSON.stringify([null, report('One.')]))
   expect(await ask()).toContain('One.')
   await agent.until(isRunEnd)
   const told = JSON.parse(readFileSync(inbox, 'utf8'))

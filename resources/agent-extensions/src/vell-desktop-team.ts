@@ -74,8 +74,9 @@ async function readInbox(_input: Json, context: AgentContext): Promise<string> {
   const reports = await withFileLock(`${path}.lock`, async () => {
     const inbox = readJson(path)
     const messages = Array.isArray(inbox) ? (inbox as Json[]) : []
-    const isNews = ({ from, text, read }: Json) =>
-      from !== 'team-lead' && typeof text === 'string' && read !== true
+    // Whoever writes something else there must not hide the others' reports.
+    const isNews = (message: Json | null) =>
+      typeof message?.text === 'string' && message.from !== 'team-lead' && message.read !== true
     const news = messages.filter(isNews)
     if (news.length > 0) {
       writeJson(

@@ -20,9 +20,18 @@ const VIEWS: Partial<Record<View, string | RegExp>> = {
   packages: 'Packages',
   skills: 'Skills',
   diagnostics: 'Diagnostics',
+  team: 'Team',
   settings: 'Settings',
   home: 'Home',
   diff: /README\.md/,
+}
+
+/** What opens beside or over the chat: the keys that bring and close it, and what it shows then. */
+const OVER_CHAT: Record<string, { open: string; close: string; shown: string }> = {
+  diff: { open: 'Control+g', close: 'Control+g', shown: '.diff-viewer' },
+  files: { open: 'Control+Shift+e', close: 'Control+Shift+e', shown: '[role="tree"]' },
+  terminal: { open: 'Control+Backquote', close: 'Control+Backquote', shown: '.xterm' },
+  palette: { open: 'Control+k', close: 'Escape', shown: 'role=dialog' },
 }
 
 declare const axe: { run(root: Node, options: RunOptions): Promise<AxeResults> }
@@ -31,7 +40,13 @@ const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/ax
 
 async function faultsOf(page: Page, options: RunOptions = {}): Promise<string[]> {
   const { violations } = await page.evaluate(
-    (options) => axe.run(document, { ...options, resultTypes: ['violations'] }),
+    (options) =>
+      axe.run(document, {
+        ...options,
+        resultTypes: ['violations'],
+        // Chromium itself lets the keys reach what scrolls.
+        rules: { 'scrollable-region-focusable': { enabled: false } },
+      }),
     options,
   )
   return violations.flatMap(({ id, nodes }) =>
@@ -54,9 +69,7 @@ test('every view is fit for a screen reader, and can be read in every theme', {
   await page.evaluate(checker)
 
   const faults: string[] = []
-  for (const [view, name] of Object.entries(VIEWS)) {
-    await page.getByRole('button', { name, exact: true }).first().click()
-    await page.locator('h1:visible').first().waitFor()
+  const look = async (view: string) => {
     await settled(page)
     const found = await faultsOf(page)
     for (const { id, file } of BUILTIN_THEMES) {
@@ -73,6 +86,19 @@ test('every view is fit for a screen reader, and can be read in every theme', {
       found.push(...unreadable.map((fault) => `in ${id}, ${fault}`))
     }
     faults.push(...found.map((fault) => `${view}: ${fault}`))
+  }
+  for (const [view, name] of Object.entries(VIEWS)) {
+    await page.getByRole('button', { name, exact: true }).first().click()
+    await page.locator('h1:visible').first().waitFor()
+    await look(view)
+  }
+  await page.getByRole('button', { name: 'Chat', exact: true }).click()
+  for (const [name, { open, close, shown }] of Object.entries(OVER_CHAT)) {
+    await page.keyboard.press(open)
+    await page.locator(shown).first().waitFor()
+    await look(name)
+    await page.keyboard.press(close)
+    await page.locator(shown).first().waitFor({ state: 'hidden' })
   }
   expect(faults).toEqual([])
 

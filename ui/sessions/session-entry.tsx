@@ -1,8 +1,7 @@
 import { Clock, Trash2 } from 'lucide-react'
-import { type MouseEvent, useContext, useRef, useState } from 'react'
+import { type MouseEvent, useRef, useState } from 'react'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import { useContextMenu } from '../controls/context-menu'
-import { NowContext } from '../controls/relative-time-label'
 import { useBusy } from '../controls/use-busy'
 import { RichText, useTranslation } from '../i18n'
 import { useAppStore } from '../store'
@@ -27,7 +26,6 @@ export function SessionEntry({
   onSelect: () => void
 }) {
   const { t, i18n } = useTranslation()
-  const now = useContext(NowContext)
   const { sessionId } = session
   const isArchived = useAppStore((state) => sessionId in state.archivedSessions)
   const runtime = useRuntimeOf(session)
@@ -80,7 +78,7 @@ export function SessionEntry({
         </span>
       )}
       <span className="muted small">
-        {formatShortRelativeTime(session.lastModified, t, i18n.language, now)}
+        {formatShortRelativeTime(session.lastModified, t, i18n.language)}
       </span>
       {isArchived && <span className="badge">{t('sessions.archivedBadge')}</span>}
       {isActive && <span className="badge info">{t('sessions.activeBadge')}</span>}

@@ -1,10 +1,9 @@
 import '../controls/page.css'
 import './session-panel.css'
 import { Archive, ChevronRight, Folder, FolderOpen, Plus, RefreshCw } from 'lucide-react'
-import { useContext, useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { pathsEqual } from '../../shared/paths'
 import { beginSession } from '../commands/moves'
-import { NowContext } from '../controls/relative-time-label'
 import { SearchField } from '../controls/search-field'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
@@ -250,7 +249,6 @@ function GroupHeader({
   isCurrent: boolean
 }) {
   const { t, i18n } = useTranslation()
-  const now = useContext(NowContext)
   const newest = sessions[0]!
   return (
     <>
@@ -266,7 +264,7 @@ function GroupHeader({
         </span>
       </span>
       <span className="muted small">
-        {formatShortRelativeTime(newest.lastModified, t, i18n.language, now)}
+        {formatShortRelativeTime(newest.lastModified, t, i18n.language)}
       </span>
     </>
   )

@@ -5,7 +5,7 @@ export function formatShortRelativeTime(
   timestamp: number,
   t: Translate,
   language: string,
-  now: number,
+  now = Date.now(),
 ): string {
   const minutes = Math.floor((now - timestamp) / 60_000)
   const hours = Math.floor(minutes / 60)

@@ -59,6 +59,7 @@ export function CommitDialog({
       error={error}
       submitLabel={t(pushAfter ? 'conveyor.commitAndPush' : 'conveyor.commit')}
       submitProblem={problem}
+      isWritten={hasMessage}
       onSubmit={submit}
       onClose={onClose}
     >

@@ -3,12 +3,13 @@ import type { FormEvent, ReactNode } from 'react'
 import { DialogBox, DialogOverlay } from '../../controls/dialog'
 import { useTranslation } from '../../i18n'
 
-/** A form over the window. No stray key or press closes it, since somebody has written in it. */
+/** A form over the window. No stray key or press closes it once somebody has written in it. */
 export function GitDialog({
   heading,
   error,
   submitLabel,
   submitProblem,
+  isWritten = true,
   onSubmit,
   onClose,
   children,
@@ -18,6 +19,7 @@ export function GitDialog({
   submitLabel: string
   /** Why it can't be sent yet. */
   submitProblem?: string
+  isWritten?: boolean
   onSubmit: (event: FormEvent) => void
   onClose: () => void
   children: ReactNode
@@ -29,7 +31,7 @@ export function GitDialog({
         prompt={heading}
         closeTitle={t('conveyor.dialog.closeAriaLabel')}
         onCancel={onClose}
-        ignoresEscape
+        ignoresEscape={isWritten}
         wide
       >
         <form className="git-dialog" onSubmit={onSubmit}>

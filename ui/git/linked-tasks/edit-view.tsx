@@ -32,9 +32,11 @@ export function EditView({
 }) {
   const { t } = useTranslation()
   const [name, setName] = useState(set?.name ?? '')
-  const [members, setMembers] = useState<RepoSetMember[]>(set?.members ?? [])
+  const [initialMembers] = useState<RepoSetMember[]>(set?.members ?? [])
+  const [members, setMembers] = useState(initialMembers)
   const { isBusy, error, act } = useAction()
   const problem = repoSetDraftProblem(name, members)
+  const isEdited = name !== (set?.name ?? '') || members !== initialMembers
 
   const showStart = (setId?: string) => onDone({ view: 'start', ...(setId && { setId }) })
 
@@ -80,7 +82,7 @@ export function EditView({
       closeTitle={t('repoSets.dialog.closeAriaLabel')}
       closeDisabled={isBusy}
       onCancel={onClose}
-      ignoresEscape
+      ignoresEscape={isEdited}
       wide
     >
       <form

@@ -52,7 +52,8 @@ function teamInCharge() {
 export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   const { t } = useTranslation()
   const field = useRef<HTMLTextAreaElement>(null)
-  const isHandingOver = useRef(false)
+  /** The leaders that are being given a prompt. */
+  const handingOver = useRef(new Set<string>())
   const isStreaming = useAppStore((state) => state.isStreaming)
   const isAgentDown = useAppStore(
     ({ vellStatus }) => vellStatus === 'starting' || vellStatus === 'error',
@@ -110,12 +111,14 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   function handOver(): boolean {
     const team = teamInCharge()
     if (!team) return false
-    const text = team.state === 'active' && !isHandingOver.current && takeText()
+    const { runtimeId } = team
+    const isFree = team.state === 'active' && !handingOver.current.has(runtimeId)
+    const text = isFree && takeText()
     if (text) {
-      isHandingOver.current = true
+      handingOver.current.add(runtimeId)
       useAppStore.getState().saveComposerText(workspaceId, '')
       void handToTeam(text, team).finally(() => {
-        isHandingOver.current = false
+        handingOver.current.delete(runtimeId)
       })
     }
     return true

@@ -18,14 +18,19 @@ export function shareOut(task: string, members: string[]) {
   })
 }
 
+/** Other lists, such as that of a task's repositories, may stand beside the roster. */
+export function teammatesIn(instructions: string): string[] {
+  const [, roster = ''] = /in roster order:\n((?:- .*\n?)+)/.exec(instructions) ?? []
+  return [...roster.matchAll(/^- (\S+) \(/gm)].map((match) => match[1] as string)
+}
+
 const subjectOf = (text: string) => text.trim().split('\n')[0]!.slice(0, 80)
 
 /** Does what the prompts of the teams feature ask of a leader; false for every other prompt. */
 export async function answerTeamPrompt({ run, agent, prompt }: Turn): Promise<boolean> {
   const wants = (tool: string) => prompt.text.includes(tool) && agent.toolbox.has(tool)
   if (wants('team_task_chain')) {
-    const roster = agent.toolbox.instructionsFor(agent.context(run.signal))
-    const members = [...roster.matchAll(/^- (\S+) \(/gm)].map((match) => match[1] as string)
+    const members = teammatesIn(agent.toolbox.instructionsFor(agent.context(run.signal)))
     const only = members.find((name) => prompt.text.includes(`"${name}"`))
     const task = taskOf(prompt.text)
     const tasks = only

@@ -28,15 +28,21 @@ export function EditorFrame<Draft>({
   const { t } = useTranslation()
   const { scope, draft, stored, isDirty, isBusy, notice } = editor
   const form = useRef<HTMLDivElement>(null)
+  const maker = useRef<HTMLButtonElement>(null)
   const id = draft && editor.identify(draft).id
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another one is read from its top
-  useLayoutEffect(() => void form.current?.scrollTo(0, 0), [id])
+  useLayoutEffect(() => {
+    form.current?.scrollTo(0, 0)
+    // Whoever asks for a new one names it first.
+    if (maker.current !== document.activeElement) return
+    form.current?.querySelector<HTMLElement>('input:not([readonly])')?.focus()
+  }, [id])
 
   return (
     <div className="team-editor">
       <div className="team-editor-side">
-        <button type="button" onClick={() => void editor.create(make)}>
+        <button ref={maker} type="button" onClick={() => void editor.create(make)}>
           <Plus />
           {t(`team.${scope}.new`)}
         </button>

@@ -12,14 +12,15 @@ if (!process.env.HOME && !process.env.USERPROFILE) process.env.HOME = userInfo()
 app.setName('Vell-Corvane')
 if (process.platform === 'win32') app.setAppUserModelId('org.vellcorvane.desktop')
 
-waitForEndingInstance(dataDirectory())
-if (app.requestSingleInstanceLock()) {
-  try {
+try {
+  waitForEndingInstance(dataDirectory())
+  if (app.requestSingleInstanceLock()) {
     const { isExternal } = fixDataDirectory()
     import('./index').then(({ run }) => run(isExternal)).catch(giveUp)
-  } catch (error) {
-    giveUp(error)
+  } else {
+    app.quit()
   }
-} else {
-  app.quit()
+} catch (error) {
+  // Such as a disk that is full or can't be written to.
+  giveUp(error)
 }

@@ -70,8 +70,12 @@ async function runCli(
     problem = t('errors.vell.commandTimedOut', { commandType: args.join(' '), timeoutMs })
   } else if (result.truncated && !isChange) problem = 'The output is larger than 1 MiB'
   else if (result.signal) problem = `Ended by ${result.signal}`
+  else if (isChange && HALF_UNPACKED.test(result.stderr)) problem = t('errors.packages.diskFull')
   return { ...result, problem }
 }
+
+/** Of this npm only warns, and then takes the package for installed. */
+const HALF_UNPACKED = /TAR_ENTRY_ERROR ENOSPC/
 
 /** Runs the agent's command line once, to its end. Every failure is an answer. */
 export async function runVellCli(

@@ -11,7 +11,7 @@ import {
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { qorAgent, vellAgent } from '../../../dev/agent/testing'
 import { startPracticeRegistry } from '../../../dev/practice-site/registry'
@@ -89,6 +89,18 @@ test('two installations at once both last, and each learns of its update', async
   expect((await request('package:remove', sources[0]!)).success).toBe(true)
   expect(await request('package:list-installed')).toMatchObject([{ source: sources[1] }])
 }, 60_000)
+
+test('a package that a full disk left incomplete is not called installed', async () => {
+  const npm = join(home, 'bin/npm')
+  mkdirSync(dirname(npm))
+  const warning = 'npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write'
+  writeFileSync(npm, `#!/bin/sh\necho '${warning}' >&2\n`, { mode: 0o755 })
+  vi.stubEnv('PATH', [dirname(npm), process.env.PATH].join(delimiter))
+  expect(await request('package:install', `npm:${OPEN_ENDS}`)).toMatchObject({
+    success: false,
+    output: expect.stringContaining('The disk was full'),
+  })
+})
 
 test('packages are listed whatever stands beside them', async () => {
   put('.vell/agent/settings.json', {

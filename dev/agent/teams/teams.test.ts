@@ -94,9 +94,10 @@ test('teammates work through a chain in its order, and share what nobody owns', 
   expect(reports().map(({ from }) => from)).toEqual(expect.arrayContaining(['ada', 'ada', 'bob']))
   const [first] = reports()
   expect(first).toMatchObject({ from: 'ada', text: expect.stringContaining('Plan: help') })
-  expect(
-    readdirSync(teamFile('tasks', 'team-1')).filter((name) => !/^\d\.json$/.test(name)),
-  ).toEqual([])
+  // Whoever is idle locks a task for a moment, to see whether it has become theirs.
+  await expect
+    .poll(() => readdirSync(teamFile('tasks', 'team-1')).filter((name) => !/^\d\.json$/.test(name)))
+    .toEqual([])
 })
 
 test('a task that fails or is left goes on at the next start', async () => {

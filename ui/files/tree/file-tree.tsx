@@ -1,7 +1,7 @@
 import './file-tree.css'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { FolderX, GitBranch, LoaderCircle } from 'lucide-react'
-import { type KeyboardEvent, useCallback, useId, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
 import type { FileTreeNode, GitStatusMap } from '../../../shared/types/files'
 import { openFilePreview } from '../../commands/open-file-preview'
 import { inBackground } from '../../failures'
@@ -88,6 +88,13 @@ function TreeRows({ tree, changes }: { tree: FileTreeNode; changes: GitStatusMap
     getItemKey: (index) => rows[index]!.node.relativePath,
     overscan: SPARE_ROWS,
   })
+
+  // The opened file takes room from the tree, and may leave its own row below the edge.
+  useEffect(() => {
+    if (selectedFile === null) return
+    const row = scroller.current?.querySelector('[aria-selected="true"]')
+    row?.scrollIntoView({ block: 'nearest' })
+  }, [selectedFile])
 
   const toggle = useCallback((path: string) => {
     setToggled((before) => {

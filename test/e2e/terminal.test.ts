@@ -50,6 +50,17 @@ test('each project has a shell of its own, which lives on unseen and ends with t
   await terminal.locator('.xterm').click()
   expect(basename(await answer('pwd'))).toBe('meadow')
 
+  // A prompt for the next project isn't typed into its shell.
+  const composer = page.getByPlaceholder(/Vell/)
+  await project('garden').click()
+  await shows('seeds 42')
+  await eventually(() => expect(composer.evaluate((e) => e.matches(':focus'))).resolves.toBe(true))
+  await keyboard.type('water the roses')
+  await eventually(() => expect(composer.inputValue()).resolves.toBe('water the roses'))
+  await composer.fill('')
+  await project('meadow').click()
+  await page.getByText('Starts in meadow').waitFor()
+
   // Hidden, behind another project and behind another view: the same shell, the same screen.
   await keyboard.press('Control+Backquote')
   await terminal.waitFor({ state: 'hidden' })

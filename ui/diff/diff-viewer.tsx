@@ -104,7 +104,9 @@ export function DiffViewer({ onClose }: { onClose?: () => void }) {
       <header>
         <GitCompare />
         <Heading className="truncate">{t('diff.heading')}</Heading>
-        <span className="badge">{t('diff.fileCount', { count: files.length })}</span>
+        {!diff.isLoading && (
+          <span className="badge">{t('diff.fileCount', { count: files.length })}</span>
+        )}
         <IconButton
           title={t('diff.sessionFilter.description')}
           label={t('diff.sessionFilter.label')}

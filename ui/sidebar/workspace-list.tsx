@@ -1,5 +1,7 @@
 import { Check, FolderOpen, X } from 'lucide-react'
+import type { MouseEvent } from 'react'
 import type { Workspace } from '../../shared/types/workspace'
+import { leaveFocusToComposer } from '../controls/composer-focus'
 import { IconButton } from '../controls/icon-button'
 import { StatusDot } from '../controls/status-dot'
 import { useTranslation } from '../i18n'
@@ -59,17 +61,16 @@ function WorkspaceRow({
   const activity = workspaceActivityIndicator(useAppStore((state) => state.workspaceActivity[id]))
   const activateWorkspace = useAppStore((state) => state.activateWorkspace)
   const removeWorkspace = useAppStore((state) => state.removeWorkspace)
+
+  async function choose({ currentTarget }: MouseEvent) {
+    const switcher = currentTarget.closest<HTMLElement>('.workspace-switcher')
+    onChosen()
+    if (await activateWorkspace(id)) leaveFocusToComposer(switcher)
+  }
+
   return (
     <>
-      <button
-        type="button"
-        className="quiet"
-        aria-current={isActive}
-        onClick={() => {
-          void activateWorkspace(id)
-          onChosen()
-        }}
-      >
+      <button type="button" className="quiet" aria-current={isActive} onClick={choose}>
         <span className="workspace-color" style={{ background: color }} />
         <span className="truncate">{name}</span>
         {isActive && <Check className="workspace-check" />}

@@ -1,5 +1,6 @@
 import { Boxes, Folder, GitBranch } from 'lucide-react'
 import type { Workspace } from '../../shared/types/workspace'
+import { leaveFocusToComposer } from '../controls/composer-focus'
 import { useTranslation } from '../i18n'
 import { SessionRuntimeIndicator } from '../sessions/runtime-indicator'
 import { useAppStore } from '../store'
@@ -47,7 +48,10 @@ function ProjectTab({
   async function open() {
     const { setWorkflowPanelOpen, activateWorkspace, setCurrentView } = useAppStore.getState()
     setWorkflowPanelOpen(false)
-    if (await activateWorkspace(id)) setCurrentView('chat')
+    const pressed = document.activeElement as HTMLElement | null
+    if (!(await activateWorkspace(id))) return
+    setCurrentView('chat')
+    leaveFocusToComposer(pressed?.closest('button'))
   }
 
   return (

@@ -16,6 +16,10 @@ export function TerminalPanel() {
   const isOpen = useAppStore((state) => state.terminalOpen)
   /** Until the terminal has had the keys: who opens it wants to type there. */
   const justOpened = useRef(false)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it was opened for the workspace then in front
+  useLayoutEffect(() => {
+    justOpened.current = false
+  }, [activeId])
   useLayoutEffect(() => {
     justOpened.current = isOpen
   }, [isOpen])

@@ -57,16 +57,14 @@ export function TerminalSession({
     const shown = setTimeout(() => {
       void view.current?.startShell()
       if (!view.current?.fitToSize()) return
-      if (justOpened.current || !isTypingElsewhere()) {
-        focusBehindLayers(view.current.terminal.textarea!)
-      }
+      // A prompt meant for the next project must not end up in its shell.
+      if (justOpened.current) focusBehindLayers(view.current.terminal.textarea!)
       justOpened.current = false
     })
     const leaving = panel.current
     return () => {
       clearTimeout(shown)
-      // To the next workspace's terminal the focus goes by itself.
-      if (!useAppStore.getState().terminalOpen) leaveFocusToComposer(leaving)
+      leaveFocusToComposer(leaving)
     }
   }, [visible, justOpened])
 
@@ -103,7 +101,7 @@ export function TerminalSession({
       <header>
         <SquareTerminal className="terminal-icon" />
         <h2 className="small">{t('terminal.title')}</h2>
-        <span className="muted small mono truncate">{shellLabel ?? t('terminal.title')}</span>
+        <span className="muted small mono truncate">{shellLabel}</span>
         <span className="terminal-tools">
           <IconButton
             title={t('terminal.clearTitle')}
@@ -136,14 +134,5 @@ export function TerminalSession({
       />
       {menu.ContextMenuComponent}
     </section>
-  )
-}
-
-function isTypingElsewhere(): boolean {
-  const { activeElement } = document
-  return (
-    activeElement instanceof HTMLElement &&
-    (activeElement.matches('input, textarea') || activeElement.isContentEditable) &&
-    !activeElement.closest('.terminal-panel')
   )
 }

@@ -174,3 +174,31 @@ test('without 3D the tasks still lead to the logs', { timeout: 120_000 }, async 
   await stage(page, 'Check').click()
   await page.getByRole('heading', { name: 'Smith' }).waitFor()
 })
+
+test('a saved team can be looked at and left again, once the room has loaded', {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await openApp({ env: { VELL_SHELL_SOFTWARE_3D: '1' } })
+  await saveTeam(page, 'Crew', ['Scout', 'Smith', 'Tester'])
+  const pair = await saveTeam(page, 'Pair', ['Scout', 'Smith'])
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Network.enable')
+  await devtools.send('Network.setBlockedURLs', { urls: ['*/team-room-canvas-*.js'] })
+  await openDashboard(page)
+  const failure = page.getByRole('alert')
+  await failure.getByText('The 3D office could not be loaded').waitFor()
+
+  const picker = page.getByRole('combobox', { name: 'Team shown' })
+  expect(await picker.inputValue()).toBe('')
+  await picker.selectOption(pair)
+  await page.getByText('Preview · not running').waitFor()
+
+  await failure.getByRole('button', { name: 'Retry' }).click()
+  await failure.getByText('team-room-canvas').waitFor()
+  await devtools.send('Network.setBlockedURLs', { urls: [] })
+  await failure.getByRole('button', { name: 'Retry' }).click()
+  await page.getByRole('img', { name: /2 teammates/ }).waitFor()
+  await picker.selectOption({ label: 'No team' })
+  await page.getByRole('img', { name: /0 teammates/ }).waitFor()
+  await page.getByText(/Wake a team from the chat composer/).waitFor()
+})

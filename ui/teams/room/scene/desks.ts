@@ -34,8 +34,7 @@ export function buildDesk(seat: RoomSeat, parts: Parts): Group {
       height: 0.3,
       turn: screenTurn(seat),
     }),
-    // Before the monitor's foot, where the hands are.
-    box(metal, { u, v: v - 0.16 * f, width: 0.34, height: 0.015, depth: 0.12, floorY: 0.75 }),
+    box(metal, { u, v: monitorV, width: 0.34, height: 0.015, depth: 0.12, floorY: 0.75 }),
     withShadows(mug, false),
   )
 }

@@ -86,11 +86,11 @@ function fittingText(context: CanvasRenderingContext2D, name: string) {
     if (size <= twoLines && fitsAt(size, halves)) return { lines: halves, size }
   }
   let text = name
-  let size = long - 2
-  for (; !fitsAt(size, [text]) && size > least; size -= 2) {
+  for (let size = long - 2; size >= least; size -= 2) {
+    if (fitsAt(size, [text])) return { lines: [text], size }
     text = `${text.slice(0, Math.max(3, text.length - 2))}…`
   }
-  return { lines: [text], size }
+  return { lines: [text], size: least }
 }
 
 /** At the space nearest to the middle. */

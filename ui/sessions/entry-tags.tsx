@@ -110,7 +110,7 @@ function AddTag({ sessionId }: { sessionId: string }) {
         onChange={(event) => setText(event.target.value)}
         onKeyDown={handleKey}
       />
-      <button type="button" onClick={add}>
+      <button type="button" onClick={add} onKeyDown={handleKey}>
         {t('sessions.tags.add')}
       </button>
     </span>

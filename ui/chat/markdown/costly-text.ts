@@ -1,10 +1,13 @@
 import type { Html, Nodes, RootContent } from 'mdast'
-import { TooCostlyText } from './parser-bounds'
+import { MAX_PARAGRAPH_LENGTH, TooCostlyText } from './parser-bounds'
 
 /** More cells or lines take the parser longer than a reader waits. */
 const MAX_PIPES = 10_000
 const MAX_LINES = 30_000
 const WIDE_ROW = /(?:\|[^|\n]*){400}/
+const LONG_LINE = new RegExp(`^.{${MAX_PARAGRAPH_LENGTH}}`, 'm')
+/** Code may have lines of any length, and so may an address that holds a whole picture. */
+const MAY_BE_LONG = /`{3}|~{3}|\][(:]/
 /** More elements in one block hold the page while it lays them out. */
 const MAX_NODES = 10_000
 const MAX_COLUMNS = 200
@@ -13,6 +16,34 @@ const MAX_ATTEMPTS = 4
 
 /** Shown as it is written. */
 export const plainText = (value: string): Html => ({ type: 'html', value })
+
+const MAX_PIECE = 2000
+/** Ends at a line's end or at least between words, if there is one, and never before an accent. */
+const PIECE = new RegExp(
+  `[^]{1,${MAX_PIECE}}\\n|[^]{1,${MAX_PIECE}}\\s|[^]{${MAX_PIECE}}\\p{M}*`,
+  'uy',
+)
+
+/**
+ * The same for a text of any length, in pieces that show without a gap: the browser lays out a
+ * piece by itself, and what is added at the end changes only the last one.
+ */
+export function plainPieces(text: string, continues: boolean): Html[] {
+  const pieces: string[] = []
+  let from = 0
+  while (text.length - from > 2 * MAX_PIECE) {
+    PIECE.lastIndex = from
+    const [piece] = PIECE.exec(text)!
+    pieces.push(piece)
+    from += piece.length
+  }
+  return [...pieces, text.slice(from)].map((piece, index) => ({
+    ...plainText(piece),
+    ...((continues || index > 0) && {
+      data: { hProperties: { className: ['markdown-plain', 'markdown-next'] } },
+    }),
+  }))
+}
 
 /**
  * Reads a text, or only what stands before a paragraph that would hold the page. Answers how much
@@ -24,6 +55,7 @@ export function readAffordable<Result>(
 ): { result: Result | undefined; length: number } {
   const wideRow = text.search(WIDE_ROW)
   let length = Math.min(
+    longLine(text),
     wideRow < 0 ? text.length : wideRow,
     placeOf('|', MAX_PIPES, text),
     placeOf('\n', MAX_LINES, text),
@@ -38,6 +70,12 @@ export function readAffordable<Result>(
     }
   }
   return { result: text ? undefined : read(text), length: 0 }
+}
+
+/** The parser would go through all of it before it could tell. */
+function longLine(text: string): number {
+  const at = text.search(LONG_LINE)
+  return at < 0 || MAY_BE_LONG.test(text.slice(0, at + MAX_PARAGRAPH_LENGTH)) ? text.length : at
 }
 
 function paragraphBefore(text: string, offset: number): number {

@@ -87,6 +87,7 @@ test.each([
   ['quotes in quotes', `${'>'.repeat(20_000)} a`],
   ['lists in lists', '1. - '.repeat(4000)],
   ['a wide table', `${'| a '.repeat(2000)}|\n${'| - '.repeat(2000)}|\n`],
+  ['a line without end', 'word '.repeat(20_000)],
   ['a long list', '- item\n'.repeat(10_000)],
 ])('%s show as they are written, after what can be read', (_, costly) => {
   const text = `*Before*\n\n${costly}\n\nAfter`

@@ -1,6 +1,6 @@
 import type { Root, RootContent } from 'mdast'
 import { EXIT, visitParents } from 'unist-util-visit-parents'
-import { isTooLarge, plainText, readAffordable } from './costly-text'
+import { isTooLarge, plainPieces, plainText, readAffordable } from './costly-text'
 import { type ParsedMarkdown, parseWithMath } from './normalize-math'
 import { readOpenCode } from './open-code'
 import { endOf, lineStart, startOf } from './parse'
@@ -16,8 +16,8 @@ export interface MarkdownDocument {
   /** So many blocks, made from so much text, stay as they are whatever is added at the end. */
   settledBlocks: number
   settledLength: number
-  /** All that follows the settled text shows as it is written, since reading it takes too long. */
-  isRestPlain?: boolean
+  /** From this block on the text shows as it is written, since reading it takes too long. */
+  plainFrom?: number
 }
 
 /**
@@ -37,14 +37,24 @@ export function parseDocument(
 
   const document = { content, singleDollarMath }
   const rest = content.slice(from)
-  const endPlain = (blocks: RootContent[][], length: number): MarkdownDocument => ({
-    ...document,
-    blocks: [...blocks, [plainText(content.slice(length))]],
-    settledBlocks: blocks.length,
-    settledLength: length,
-    isRestPlain: true,
-  })
-  if (continues && previous.isRestPlain) return endPlain(settled, from)
+  const endPlain = (
+    before: RootContent[][],
+    length: number,
+    plainFrom = before.length,
+  ): MarkdownDocument => {
+    const pieces = plainPieces(content.slice(length), before.length > plainFrom)
+    const blocks = [...before, ...pieces.map((piece) => [piece])]
+    return {
+      ...document,
+      blocks,
+      settledBlocks: blocks.length - 1,
+      settledLength: content.length - pieces.at(-1)!.value.length,
+      plainFrom,
+    }
+  }
+  if (continues && previous.plainFrom !== undefined) {
+    return endPlain(settled, from, previous.plainFrom)
+  }
 
   const code = readOpenCode(rest)
   if (code) {

@@ -10,10 +10,10 @@ import { replaceMathElements } from './math-elements'
 const BLOCK_PARENTS = new Set<Parents['type'] | undefined>(['root', 'blockquote', 'listItem'])
 
 /** Raw HTML is shown as it is written, a block of it as a block. */
-function asText(_: State, { value }: Html, parent: Parents | undefined): ElementContent {
+function asText(_: State, { value, data }: Html, parent: Parents | undefined): ElementContent {
   const text = { type: 'text' as const, value }
   if (!BLOCK_PARENTS.has(parent?.type)) return text
-  const properties = { className: ['markdown-plain'] }
+  const properties = data?.hProperties ?? { className: ['markdown-plain'] }
   return { type: 'element', tagName: 'p', properties, children: [text] }
 }
 

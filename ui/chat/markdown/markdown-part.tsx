@@ -25,7 +25,12 @@ export const MarkdownPart = memo(
     useLayoutEffect(() => {
       const element = part.current
       if (!isGrowing || !isFilled || !element) return
-      return () => void heights.set(first, element.offsetHeight)
+      // Asking the element when it leaves would lay out the page in the midst of its change.
+      const observer = new ResizeObserver(([entry]) => {
+        heights.set(first, entry!.borderBoxSize[0]!.blockSize)
+      })
+      observer.observe(element)
+      return () => observer.disconnect()
     }, [part, isGrowing, isFilled, first])
 
     return (
@@ -50,9 +55,12 @@ interface PartProps {
   isGrowing: boolean
 }
 
+const linesOf = (text: string) =>
+  text.split('\n').reduce((sum, line) => sum + Math.ceil(line.length / LINE_CHARS), 0)
+
 const estimate = (blocks: RootContent[][]) =>
-  blocks.flat().reduce((sum, { position }) => {
-    if (!position) return sum
+  blocks.flat().reduce((sum, { position, ...node }) => {
+    if (!position) return 'value' in node ? sum + linesOf(node.value) * LINE_PX : sum
     const { start, end } = position
     const chars = (end.offset ?? 0) - (start.offset ?? 0)
     const lines = Math.max(end.line - start.line + 1, Math.ceil(chars / LINE_CHARS))

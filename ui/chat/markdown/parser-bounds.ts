@@ -5,7 +5,7 @@ const MAX_MARKS_A_PARAGRAPH = 4000
 /** After these it may look for their end through all the rest. */
 const SEARCHING_MARKS = '<`$'
 const SEARCHING_WEIGHT = 8
-const MAX_PARAGRAPH_LENGTH = 50_000
+export const MAX_PARAGRAPH_LENGTH = 50_000
 /** Lists and quotes in each other don't begin further to the right. */
 const MAX_CONTAINER_COLUMN = 120
 const MAX_BLOCKS = 2000

@@ -39,3 +39,11 @@ test('code that grows is coloured as the whole is, without reading it again for 
   const characters = read.mock.calls.reduce((sum, [text]) => sum + text.length, 0)
   expect(characters / code.length).toBeLessThan(100)
 })
+
+test('a line of extreme length leaves code plain, also when it comes last', () => {
+  const highlight = createGrowingHighlighter()
+  const code = 'const a = 1\n'.repeat(2000)
+  expect(highlight(code, 'ts')).toContain('<span')
+  expect(highlight(`${code}${'a(b);'.repeat(1000)}`, 'ts')).toContain('<span')
+  expect(highlight(`${code}${'a(b);'.repeat(2000)}`, 'ts')).toBeUndefined()
+})

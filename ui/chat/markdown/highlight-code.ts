@@ -12,9 +12,15 @@ import scala from 'highlight.js/lib/languages/scala'
 const MORE = { dart, dockerfile, elixir, haskell, latex, nginx, powershell, protobuf, scala }
 for (const [name, language] of Object.entries(MORE)) highlighter.registerLanguage(name, language)
 
-/** The code as markup that can be cut at its line breaks, or undefined for an unknown language. */
+/** Nobody reads a packed file by its colours, and the browser takes seconds to lay out such a line. */
+const LONG_LINE = /^.{10000}/m
+
+/**
+ * The code as markup that can be cut at its line breaks, or undefined where it stays plain: in an
+ * unknown language, or with a line of extreme length.
+ */
 export function highlightCodeToHtml(code: string, lang: string): string | undefined {
-  if (!highlighter.getLanguage(lang)) return undefined
+  if (!highlighter.getLanguage(lang) || LONG_LINE.test(code)) return undefined
   const { value } = highlighter.highlight(code, { language: lang, ignoreIllegals: true })
   return closeSpansAtLineBreaks(value)
 }
@@ -32,7 +38,8 @@ export function createGrowingHighlighter(): typeof highlightCodeToHtml {
   return (code, lang) => {
     const continues = lang === known.lang && code.startsWith(known.code)
     if (continues && known.code.length > LONG_CODE && code.length < known.code.length * GROWTH) {
-      return known.html + highlightCodeToHtml(code.slice(known.code.length), lang)
+      const more = highlightCodeToHtml(code.slice(known.code.length), lang)
+      return more === undefined ? undefined : known.html + more
     }
     const html = highlightCodeToHtml(code, lang)
     if (html !== undefined) known = { code: wholeLines(code), lang, html: wholeLines(html) }

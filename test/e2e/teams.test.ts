@@ -34,8 +34,13 @@ test('the teams package is there from the start, and agents learn what was set',
   await section.getByText('Enter a whole number from 1000 to 600000.').waitFor()
   const save = section.getByRole('button', { name: 'Save', exact: true })
   expect(await save.isDisabled()).toBe(true)
-  await section.getByRole('button', { name: 'Install bundled package' }).click()
-  await section.getByText('Restart the agent to load the new version.').waitFor()
+  // The application may have brought it back by itself meanwhile.
+  const install = section.getByRole('button', { name: 'Install bundled package' })
+  await install
+    .or(section.getByText(/^vell-agent-teams .* is installed$/))
+    .first()
+    .waitFor()
+  if (await install.isVisible()) await install.click()
   await section.getByText(/^vell-agent-teams .* is installed$/).waitFor()
   expect(existsSync(installed)).toBe(true)
   expect(await timeout.inputValue()).toBe('999')

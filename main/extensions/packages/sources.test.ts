@@ -17,7 +17,7 @@ test.each([
   ['two words', false],
   ['tool;rm', false],
   ['tool\n', false],
-])('the specification %j is taken: %s', (spec, expected) => {
+])('the source %j is taken: %s', (spec, expected) => {
   expect(isValidPackageSpec(spec)).toBe(expected)
 })
 

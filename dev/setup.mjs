@@ -7,6 +7,8 @@ import { fileURLToPath } from 'node:url'
 import { findChromium, findOnPath, NO_CHROMIUM } from '../shell/find-chromium.js'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
+const wantedPackages = join(root, 'package-lock.json')
+const installedPackages = join(root, 'node_modules', '.package-lock.json')
 const stamp = join(root, 'node_modules', '.setup-lock')
 const systemStamp = join(root, 'node_modules', '.setup-system')
 
@@ -21,25 +23,27 @@ function run(command, args, env = {}) {
   return status === 0
 }
 
+/** What is wanted and what npm says is there: either may change without the other. */
+function fingerprint() {
+  const hash = createHash('sha256').update(readFileSync(wantedPackages))
+  if (existsSync(installedPackages)) hash.update(readFileSync(installedPackages))
+  return hash.digest('hex')
+}
+
 function installPackages() {
-  const lock = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .digest('hex')
-  const installed = existsSync(stamp) ? readFileSync(stamp, 'utf8') : ''
-  if (installed === lock) return
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint()) return
   // Packages put in by hand count too: npm's own record is then newer than the lock file's.
   if (!isComplete() && !run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']))
     process.exit(1)
-  writeFileSync(stamp, lock)
+  writeFileSync(stamp, fingerprint())
 }
 
 /** Whether what is installed is what the lock file names. */
 function isComplete() {
-  const record = join(root, 'node_modules', '.package-lock.json')
-  if (!existsSync(record)) return false
+  if (!existsSync(installedPackages)) return false
   const read = (path) => JSON.parse(readFileSync(path, 'utf8')).packages
-  const installed = read(record)
-  return Object.entries(read(join(root, 'package-lock.json'))).every(
+  const installed = read(installedPackages)
+  return Object.entries(read(wantedPackages)).every(
     ([path, { version, optional }]) =>
       path === '' || optional || installed[path]?.version === version,
   )

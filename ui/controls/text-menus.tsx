@@ -9,6 +9,7 @@ import {
 } from 'lucide-react'
 import { inBackground } from '../failures'
 import { t } from '../i18n'
+import { openExternal } from '../open-external'
 import { type ContextMenuItem, menuDivider } from './context-menu'
 import { insertAtCaret } from './insert-text'
 import { getSelectedText } from './selected-text'
@@ -16,7 +17,6 @@ import { getSelectedText } from './selected-text'
 const SEARCH_PAGE = 'https://duckduckgo.com/'
 
 const write = (text: string) => inBackground(navigator.clipboard.writeText(text))
-const openExternal = (url: string) => inBackground(window.vellDesktop.system.openExternal(url))
 
 export function buildDefaultContextMenu(): ContextMenuItem[] {
   const selection = getSelectedText()

@@ -3,8 +3,8 @@ import { CircleArrowUp, X } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { TeamPackageStatus } from '../../shared/types/teams'
 import { IconButton } from '../controls/icon-button'
-import { inBackground } from '../failures'
 import { RichText, useTranslation } from '../i18n'
+import { openExternal } from '../open-external'
 import { useTeamPackage } from '../status/use-team-package'
 import { useAppStore } from '../store'
 
@@ -54,10 +54,7 @@ export function UpdateBanner() {
     <Banner
       tone="info"
       button={
-        <button
-          type="button"
-          onClick={() => inBackground(window.vellDesktop.system.openExternal(url))}
-        >
+        <button type="button" onClick={() => openExternal(url)}>
           {t('app.updateBanner.downloadButton')}
         </button>
       }

@@ -5,9 +5,10 @@ import type { CatalogPackage } from '../../shared/types/extensions'
 import { IconButton } from '../controls/icon-button'
 import { SearchField } from '../controls/search-field'
 import { useTranslation } from '../i18n'
+import { openExternal } from '../open-external'
 import { RichText } from '../rich-text'
 import { useAppStore } from '../store'
-import { openPage, PageButton } from './page-button'
+import { PageButton } from './page-button'
 
 const CATALOG_RENDER_CAP = 100
 const CATALOG_PAGE = 'https://vell.example/packages'
@@ -41,7 +42,11 @@ export const CatalogTab = memo(function CatalogTab({
               text="packages.catalog.emptyHint"
               elements={{
                 link: (
-                  <button type="button" className="link" onClick={() => openPage(CATALOG_PAGE)} />
+                  <button
+                    type="button"
+                    className="link"
+                    onClick={() => openExternal(CATALOG_PAGE)}
+                  />
                 ),
               }}
             />
@@ -94,7 +99,7 @@ function CatalogRow({
       </div>
       {npmUrl && <PageButton title={t('packages.viewOnNpm')} url={npmUrl} />}
       {repoUrl && (
-        <IconButton title={t('packages.catalog.viewRepo')} onClick={() => openPage(repoUrl)}>
+        <IconButton title={t('packages.catalog.viewRepo')} onClick={() => openExternal(repoUrl)}>
           <FolderGit2 />
         </IconButton>
       )}

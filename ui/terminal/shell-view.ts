@@ -4,6 +4,7 @@ import { WebLinksAddon } from '@xterm/addon-web-links'
 import { Terminal } from '@xterm/xterm'
 import { formatIpcError, inBackground } from '../failures'
 import { t } from '../i18n'
+import { openExternal } from '../open-external'
 import { isNativeClipboardShortcut } from './clipboard-keys'
 import { TERMINAL_FONT } from './terminal-font'
 import { buildTerminalTheme } from './terminal-theme'
@@ -17,8 +18,7 @@ export interface ShellView {
   close: () => void
 }
 
-const openLink = (_event: MouseEvent, address: string) =>
-  inBackground(window.vellDesktop.system.openExternal(address))
+const openLink = (_event: MouseEvent, address: string) => openExternal(address)
 
 /** Draws a workspace's shell and passes on what is typed into it. */
 export function openShellView(

@@ -12,6 +12,7 @@ import type { ContextMenuItem } from '../../controls/context-menu'
 import { CopyButton } from '../../controls/copy-button'
 import { getSelectedText } from '../../controls/selected-text'
 import { buildCodeBlockContextMenu, buildLinkContextMenu } from '../../controls/text-menus'
+import { openExternal } from '../../open-external'
 import { splitReadTruncationNote } from '../model/truncation-note'
 import { looksLikeFilePath, openFileFromChat } from './file-links'
 import { Formula } from './formula'
@@ -50,7 +51,7 @@ function Link({ href, children, ...props }: ComponentProps<'a'>) {
       href={address}
       onClick={(event) => {
         event.preventDefault()
-        if (address) window.vellDesktop.system.openExternal(address).catch(() => {})
+        if (address) openExternal(address)
       }}
       onAuxClick={(event) => event.preventDefault()}
       onContextMenu={(event) => {

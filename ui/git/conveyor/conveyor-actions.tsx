@@ -10,8 +10,8 @@ import {
 } from 'lucide-react'
 import { type ReactNode, useEffect } from 'react'
 import { IconButton } from '../../controls/icon-button'
-import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
+import { openExternal } from '../../open-external'
 import { useAppStore } from '../../store'
 import { CommitDialog } from './commit-dialog'
 import { PullRequestDialog } from './pull-request-dialog'
@@ -26,8 +26,6 @@ import {
 import { type ActionKind, useConveyor } from './use-conveyor'
 
 const GITHUB_WEB_ORIGIN = 'https://github.com'
-
-const openExternal = (url: string) => inBackground(window.vellDesktop.system.openExternal(url))
 
 export interface ConveyorActionsProps {
   workspaceId: string

@@ -1,7 +1,8 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { GitConveyorStatus, GitTarget } from '../../../shared/types/git'
-import { formatIpcError, inBackground } from '../../failures'
+import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
+import { openExternal } from '../../open-external'
 import { withGitOperation } from '../git-lock'
 import type { CommitDraft } from './commit-dialog'
 import { draftsOf, keepDrafts, PULL_REQUEST_BODY_TEMPLATE } from './drafts'
@@ -163,7 +164,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
       },
       ({ url }) => {
         keepDrafts(workspaceId, { pullRequest: undefined })
-        if (url) inBackground(window.vellDesktop.system.openExternal(url))
+        if (url) openExternal(url)
         return { message: t('conveyor.feedback.prCreated'), link: url }
       },
       (error) => setDialog({ kind: 'pr', target, title, body, base, error }),

@@ -4,8 +4,8 @@ import { useState } from 'react'
 import type { LinkedRepoStatus } from '../../../shared/types/git'
 import type { LinkedTaskWorkspace } from '../../../shared/types/workspace'
 import { IconButton } from '../../controls/icon-button'
-import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
+import { openExternal } from '../../open-external'
 import { useAppStore } from '../../store'
 import { RepoChanges } from './repo-changes'
 import { ShipAllDialog } from './ship-all-dialog'
@@ -102,7 +102,7 @@ function RepoChip({ row, onFocus }: { row: LinkedRepoStatus; onFocus: () => void
         <IconButton
           title={t('repoSets.bar.openPullRequest')}
           label={t('repoSets.bar.openPullRequestAriaLabel', { name })}
-          onClick={() => inBackground(window.vellDesktop.system.openExternal(pullRequestUrl))}
+          onClick={() => openExternal(pullRequestUrl)}
         >
           <GitPullRequest />
         </IconButton>

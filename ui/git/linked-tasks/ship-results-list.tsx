@@ -1,8 +1,8 @@
 import './linked-tasks.css'
 import { Ban, Check, X } from 'lucide-react'
 import type { RepoShipResult, ShipResult } from '../../../shared/types/git'
-import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
+import { openExternal } from '../../open-external'
 import { outcomeText } from './ship-results'
 
 const OUTCOME_ICONS = { shipped: Check, unchanged: Ban, missing: X, failed: X }
@@ -37,7 +37,7 @@ export function ShipResults({ result }: { result: ShipResult }) {
               <button
                 type="button"
                 title={pullRequestUrl}
-                onClick={() => inBackground(window.vellDesktop.system.openExternal(pullRequestUrl))}
+                onClick={() => openExternal(pullRequestUrl)}
               >
                 {t('repoSets.bar.openPullRequest')}
               </button>

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react'
 import type { TeamSettingsReport } from '../../../shared/types/teams'
 import { useBusy } from '../../controls/use-busy'
 import { useTranslation } from '../../i18n'
+import { openExternal } from '../../open-external'
 import { type TeamPackageAction, useTeamPackage } from '../../status/use-team-package'
 import { useAppStore } from '../../store'
 
@@ -123,7 +124,7 @@ export function PackageBox({
             type="button"
             className="quiet"
             title={repositoryUrl}
-            onClick={() => void window.vellDesktop.system.openExternal(repositoryUrl)}
+            onClick={() => openExternal(repositoryUrl)}
           >
             <ExternalLink />
             {t('teamSettings.packageRepository')}

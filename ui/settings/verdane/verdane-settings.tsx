@@ -3,8 +3,9 @@ import { Check, Download, ExternalLink, KeyRound, LoaderCircle, Trash2 } from 'l
 import { type FormEvent, useEffect, useState } from 'react'
 import type { VerdaneStatus } from '../../../shared/types/extensions'
 import { IconButton } from '../../controls/icon-button'
-import { formatIpcError, inBackground } from '../../failures'
+import { formatIpcError } from '../../failures'
 import { useTranslation } from '../../i18n'
+import { openExternal } from '../../open-external'
 
 const VERDANE_LINKS = {
   apiKeys: 'https://console.verdane.example/keys',
@@ -177,11 +178,7 @@ function SkillPart({ status: { skill }, busy, act }: Work) {
 }
 
 const DocLink = ({ url, label }: { url: string; label: string }) => (
-  <button
-    type="button"
-    className="quiet"
-    onClick={() => inBackground(window.vellDesktop.system.openExternal(url))}
-  >
+  <button type="button" className="quiet" onClick={() => openExternal(url)}>
     <ExternalLink />
     {label}
   </button>

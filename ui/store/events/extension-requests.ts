@@ -1,10 +1,10 @@
 import type { ExtensionUiRequest } from '../../../shared/types/agent'
-import { inBackground } from '../../failures'
 import {
   replaceVellAsyncRuns,
   tasksFromVellAsyncWidget,
   VELL_ASYNC_WIDGET_KEY,
 } from '../../model/tasks/async-runs'
+import { openExternal } from '../../open-external'
 import type { SetStore } from '../store'
 
 /** What an agent's extension asks of the interface. */
@@ -12,7 +12,7 @@ export function handleExtensionRequest(set: SetStore, request: ExtensionUiReques
   switch (request.method) {
     case 'open_url': {
       const url = request.launchUrl || request.url
-      if (url) inBackground(window.vellDesktop.system.openExternal(url))
+      if (url) openExternal(url)
       break
     }
     case 'cancel':

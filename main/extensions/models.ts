@@ -5,9 +5,9 @@ import type { VellRpcManager } from '../agent/process-manager'
 import { check, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
-import { activeEngineKind } from './active-engine'
 import { forgetBuiltinCatalog, readBuiltinModelsReport } from './builtin-models'
 import { forgetConfiguredModels } from './configured-models'
+import { engineKindOf } from './engine-kind'
 import { isModelsConfig, readModelsConfigFile, writeModelsConfigFile } from './models-file'
 
 /** The model and thinking level of the agent in front of the user. */
@@ -41,10 +41,16 @@ export function registerModelsConfigHandlers({
 }: {
   workspaceManager: WorkspaceManager
 }): void {
-  handle('models:read', async () => readModelsConfigFile(await activeEngineKind(workspaceManager)))
+  handle('models:read', async () =>
+    readModelsConfigFile(await engineKindOf(workspaceManager.getActiveVellManager())),
+  )
   handle('models:builtin-read', async (force) => {
     const cwd = workspaceManager.getActiveWorkspace()?.path ?? process.cwd()
-    return readBuiltinModelsReport(await activeEngineKind(workspaceManager), cwd, force === true)
+    return readBuiltinModelsReport(
+      await engineKindOf(workspaceManager.getActiveVellManager()),
+      cwd,
+      force === true,
+    )
   })
   handle('models:write', async (config, engine, basis) => {
     if (!isModelsConfig(config)) return { success: false, error: 'Invalid models config' }

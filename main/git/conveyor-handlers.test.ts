@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { readLog, scriptEnv } from '../../dev/agent/testing'
 import { gitSandbox } from '../../test/git'
 import { request } from '../../test/requests'
-import { openWorkspaces } from '../workspaces/testing'
+import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { registerGitConveyorHandlers } from './conveyor-handlers'
 
@@ -13,7 +14,7 @@ beforeAll(async () => {
   manager = await openWorkspaces(path('data'))
   registerGitConveyorHandlers({ workspaceManager: manager, broadcast })
 })
-afterAll(() => manager.stopAll())
+afterAll(() => closeWorkspaces(manager))
 
 async function open(name: string) {
   const folder = repo(name, { a: 'a' })
@@ -80,4 +81,19 @@ test('branches change while no agent works, and every view hears of it', async (
   expect(await request('git:switch-branch', target, 'main')).toMatchObject({ ok: true })
   expect(git(folder, 'branch', '--show-current')).toBe('main')
   expect(broadcast).toHaveBeenCalledTimes(2)
+})
+
+test('the model of the session in front describes a commit, whichever is in front later', async () => {
+  const asked = await open('asked')
+  const other = await open('other')
+  manager.setActiveWorkspace(asked.id)
+  const logFile = path('agent.log')
+  Object.assign(process.env, scriptEnv({ print: [{ say: 'Change a' }] }, logFile))
+  const { runtimeId } = manager.createNewSessionRuntime(asked.id)
+  await manager.startSessionRuntime(runtimeId, { cwd: asked.folder })
+  write(asked.folder, { a: '1' })
+  const suggestion = request('git:commit-message-generate', asked.target, { force: false })
+  manager.setActiveWorkspace(other.id)
+  expect(await suggestion).toEqual({ message: 'Change a', error: null })
+  expect(readLog(logFile).find(({ event }) => event === 'print')?.args).toContain('--provider')
 })

@@ -6,6 +6,7 @@ import type {
   BranchChangeResult,
   CommitMessageRequest,
   CommitOptions,
+  CommitSelectionRequest,
   GitConveyorStatus,
   GitTarget,
   PullRequestOptions,
@@ -43,13 +44,16 @@ interface ConveyorHandlerDeps {
   broadcast: Broadcast
 }
 
+const hasSelection = (
+  value: Record<string, unknown>,
+): value is Record<string, unknown> & CommitSelectionRequest =>
+  isOptionalStringArray(value.paths) &&
+  isOptionalStringArray(value.newFiles) &&
+  (value.newFiles === undefined || value.paths !== undefined)
+
 function parseCommitMessageRequest(value: unknown): CommitMessageRequest {
   check(
-    isRecord(value) &&
-      typeof value.force === 'boolean' &&
-      isOptionalStringArray(value.paths) &&
-      isOptionalStringArray(value.newFiles) &&
-      (value.newFiles === undefined || value.paths !== undefined),
+    isRecord(value) && typeof value.force === 'boolean' && hasSelection(value),
     'force must be a boolean, paths an optional string array, and newFiles a string array with paths',
   )
   const { force, paths, newFiles } = value
@@ -58,11 +62,7 @@ function parseCommitMessageRequest(value: unknown): CommitMessageRequest {
 
 function parseCommitOptions(value: unknown): CommitOptions {
   check(
-    isRecord(value) &&
-      isString(value.message) &&
-      isOptionalStringArray(value.paths) &&
-      isOptionalStringArray(value.newFiles) &&
-      (value.newFiles === undefined || value.paths !== undefined),
+    isRecord(value) && isString(value.message) && hasSelection(value),
     'Commit message must be a string, paths an optional string array, and newFiles a string array with paths',
   )
   const { message, paths, newFiles } = value
@@ -131,9 +131,12 @@ export function registerGitConveyorHandlers({
   const suggestions = new CommitMessageSuggestions()
   handle('git:commit-message-generate', (target, request) => {
     const parsed = parseCommitMessageRequest(request)
+    const folder = folderOf(target)
+    // By the time the diff is read, another project's session may be in front.
+    const manager = workspaceManager.getActiveVellManager()
     const generate = async (diff: string, signal: AbortSignal) =>
-      generateCommitMessage(diff, await commitMessageModel(workspaceManager), signal)
-    return suggestions.suggest(folderOf(target), generate, parsed)
+      generateCommitMessage(diff, await commitMessageModel(manager), signal)
+    return suggestions.suggest(folder, generate, parsed)
   })
   handle('git:conveyor-commit', (target, options) => {
     const parsed = parseCommitOptions(options)

@@ -3,7 +3,7 @@ import { filterCatalog } from '../../../shared/package-search'
 import { check, isString } from '../../base/arguments'
 import { handle } from '../../base/handle'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'
-import { activeEngineKind } from '../active-engine'
+import { engineKindOf } from '../engine-kind'
 import { fetchPackageCatalog } from './catalog'
 import {
   checkPackageUpdates,
@@ -32,7 +32,7 @@ export function registerPackageHandlers({
 }): void {
   const here = async (): Promise<PackagePlace> => {
     const cwd = workspaceManager.getActiveWorkspace()?.path ?? process.cwd()
-    return { cwd, engine: await activeEngineKind(workspaceManager) }
+    return { cwd, engine: await engineKindOf(workspaceManager.getActiveVellManager()) }
   }
 
   let running = 0

@@ -6,7 +6,7 @@ import { check, isString } from '../../base/arguments'
 import { handle } from '../../base/handle'
 import { readOutsideFile } from '../../base/outside-file'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'
-import { activeEngineKind } from '../active-engine'
+import { engineKindOf } from '../engine-kind'
 import { listMcpServers } from '../mcp-servers'
 import { fetchCommands, isRpcSkillPath, mergeRpcSkills } from './agent-commands'
 import { listSkills } from './skill-files'
@@ -29,7 +29,7 @@ export function registerSkillsMcpHandlers({
   async function currentSkills(): Promise<SkillInfo[]> {
     const cwd = workspaceManager.getActiveWorkspace()?.path ?? process.cwd()
     const reported = Promise.race([commands(), sleep(AGENT_PATIENCE_MS, [], { ref: false })])
-    const found = await listSkills(cwd, await activeEngineKind(workspaceManager))
+    const found = await listSkills(cwd, await engineKindOf(workspaceManager.getActiveVellManager()))
     return mergeRpcSkills(found, await reported)
   }
 

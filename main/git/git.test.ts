@@ -8,6 +8,7 @@ import { watchGitHead } from './head-watch'
 import { inspectGitRepository } from './repository'
 import {
   describeGitFailure,
+  execGit,
   GitCommandError,
   isGitUnavailableError,
   isMissingRepositoryError,
@@ -41,6 +42,12 @@ test.each([
   ['out', '  ', 'git x -y failed'],
 ])('the message for output %j and errors %j', (stdout, stderr, message) => {
   expect(describeGitFailure(['x', '-y'], stdout, stderr)).toBe(message)
+})
+
+test('a run that takes too long is named without its credentials', async () => {
+  const args = ['-c', 'alias.wait=!sleep 30 #', 'wait', 'https://me:secret@host/repo']
+  const run = execGit(args, repo('slow'), { timeoutMs: 50 })
+  await expect(run).rejects.toThrow(/ wait https:\/\/host\/repo timed out$/)
 })
 
 test('no repository and no folder are told apart', async () => {

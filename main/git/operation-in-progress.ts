@@ -3,7 +3,7 @@ import { exists } from '../base/exists'
 import { gitValue } from './run-git'
 
 /** What git leaves in its folder while it is in the middle of something. The first counts. */
-const GIT_OPERATION_MARKERS = [
+export const GIT_OPERATION_MARKERS = [
   ['MERGE_HEAD', 'merge'],
   ['CHERRY_PICK_HEAD', 'cherry-pick'],
   ['REVERT_HEAD', 'revert'],

@@ -1,6 +1,6 @@
 import { t } from '../../shared/i18n'
 import { runProcess } from '../base/run-process'
-import { describeStartFailure } from './run-git'
+import { nameWhatIsMissing } from './run-git'
 
 const COMMAND_TIMEOUT_MS = 30_000
 const COMMAND_LABEL_WORDS = 2
@@ -12,10 +12,10 @@ export async function runGh(
   timeoutMs = COMMAND_TIMEOUT_MS,
 ): Promise<string> {
   const command = ['gh', ...args.slice(0, COMMAND_LABEL_WORDS)].join(' ')
-  const run = runProcess('gh', args, { cwd, timeoutMs }).catch((error) => {
-    throw describeStartFailure(error, 'GitHub CLI (gh)', cwd)
-  })
-  const { code, stdout, stderr, timedOut } = await run
+  const { code, stdout, stderr, timedOut } = await runProcess('gh', args, {
+    cwd,
+    timeoutMs,
+  }).catch(nameWhatIsMissing('GitHub CLI (gh)', cwd))
   if (timedOut) throw new Error(t('errors.git.subprocessTimedOut', { command }))
   const output = (stdout || stderr).trim()
   if (code === 0) return output

@@ -1,5 +1,4 @@
 import { constants } from 'node:buffer'
-import { existsSync } from 'node:fs'
 import { type Translate, t } from '../../shared/i18n'
 import { exists } from '../base/exists'
 import { type RunOptions, runProcess } from '../base/run-process'
@@ -15,7 +14,7 @@ const LOOKING_ARGS = ['-c', 'core.fsmonitor=false']
 const MAX_DETAIL_CHARS = 10_000
 const MAX_PRINTED_BYTES = 16 * 1024 * 1024
 
-export interface GitOutput {
+interface GitOutput {
   stdout: string
   stderr: string
 }
@@ -47,13 +46,15 @@ export function lookingGitEnv(): NodeJS.ProcessEnv {
 export const withoutCredentials = (text: string): string =>
   text.replace(/\b(https?:\/\/)[^\s/@]+@/gi, '$1')
 
+const commandText = (args: readonly string[]) => withoutCredentials(`git ${args.join(' ')}`)
+
 export function describeGitFailure(
   args: readonly string[],
   stdout: string,
   stderr: string,
   translate: Translate = t,
 ): string {
-  const command = withoutCredentials(`git ${args.join(' ')}`)
+  const command = commandText(args)
   const said = withoutCredentials(stderr || stdout).trim()
   const detail = said.length > MAX_DETAIL_CHARS ? `…${said.slice(-MAX_DETAIL_CHARS)}` : said
   return detail
@@ -75,17 +76,23 @@ export class GitCommandError extends Error {
   }
 }
 
-/** The system's own words are "spawn git ENOENT", for a missing folder as well. */
-export function describeStartFailure(error: Error, program: string, cwd: string): Error {
-  if (isGitUnavailableError(error) && existsSync(cwd)) {
-    error.message = t('errors.git.programMissing', { program })
+/** For `catch`: the system says "spawn git ENOENT" of a missing program and of a missing folder. */
+export function nameWhatIsMissing(
+  program: string,
+  cwd: string,
+): (error: unknown) => Promise<never> {
+  return async (cause) => {
+    if (!isGitUnavailableError(cause)) throw cause
+    const text = (await exists(cwd))
+      ? t('errors.git.programMissing', { program })
+      : t('errors.workspace.folderMissing', { path: cwd })
+    throw Object.assign(new Error(text, { cause }), { code: 'ENOENT' })
   }
-  return error
 }
 
 type GitOptions = Pick<
   RunOptions,
-  'env' | 'timeoutMs' | 'maxOutputBytes' | 'input' | 'onOutput'
+  'env' | 'timeoutMs' | 'maxOutputBytes' | 'input' | 'encoding' | 'onOutput'
 > & { mayCut?: boolean }
 
 /**
@@ -103,25 +110,17 @@ export async function execGit(
   }: GitOptions = {},
 ): Promise<GitOutput> {
   const isLooking = env?.GIT_OPTIONAL_LOCKS === '0'
-  const run = runProcess('git', [...(isLooking ? LOOKING_ARGS : []), ...args], {
+  const result = await runProcess('git', [...(isLooking ? LOOKING_ARGS : []), ...args], {
     cwd,
     env: gitEnv(env),
     maxOutputBytes,
     ...options,
     // Whoever doesn't merely look may hold locks, or be half through a commit.
     outlivesApp: !isLooking,
-  }).catch(async (error: unknown) => {
-    if (!isGitUnavailableError(error) || (await exists(cwd))) throw error
-    // The system says of a missing folder that git is missing.
-    const text = t('errors.workspace.folderMissing', { path: cwd })
-    throw Object.assign(new Error(text, { cause: error }), { code: 'ENOENT' })
-  })
-  const result = await run.catch((error) => {
-    throw describeStartFailure(error, 'Git', cwd)
-  })
+  }).catch(nameWhatIsMissing('Git', cwd))
   const { code, stdout, stderr } = result
   if (result.timedOut) {
-    throw new Error(t('errors.git.subprocessTimedOut', { command: `git ${args.join(' ')}` }))
+    throw new Error(t('errors.git.subprocessTimedOut', { command: commandText(args) }))
   }
   if (result.truncated && !mayCut) throw new Error(`more than ${maxOutputBytes} bytes of output`)
   if (code !== 0) throw new GitCommandError(args, code ?? undefined, stdout, stderr)
@@ -151,6 +150,13 @@ export function changeWithGit(
 export async function gitValue(args: readonly string[], cwd: string): Promise<string> {
   return (await runGit(args, cwd)).stdout.replace(/\r?\n$/, '')
 }
+
+/** Whether a branch, or HEAD, has one yet. */
+export const hasCommit = (cwd: string, ref: string): Promise<boolean> =>
+  runGit(['rev-parse', '--verify', '--quiet', ref], cwd).then(
+    () => true,
+    () => false,
+  )
 
 export function isMissingRepositoryError(error: unknown): boolean {
   return (

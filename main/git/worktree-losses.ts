@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { readStatusEntries } from './changed-paths'
-import { gitValue, lookingGitEnv, runGit } from './run-git'
+import { GIT_OPERATION_MARKERS } from './operation-in-progress'
+import { gitValue, hasCommit, lookingGitEnv, runGit } from './run-git'
 
 /** What packages, builds and tools make again. Only where git ignores it does it count as such. */
 const REMADE_FOLDERS = new Set([
@@ -12,11 +13,8 @@ const REMADE_FOLDERS = new Set([
 ])
 const REMADE_FILE = /(^|\/)(\.DS_Store|Thumbs\.db|\.eslintcache|[^/]+\.(pyc|tsbuildinfo))$/
 
-/** What an operation that waits to be continued leaves in a worktree's own git folder. */
-const UNDER_WAY = [
-  ...['rebase-merge', 'rebase-apply', 'sequencer', 'BISECT_LOG'],
-  ...['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'],
-]
+/** A row of commits to pick may also wait between two of them. */
+const UNDER_WAY = [...GIT_OPERATION_MARKERS.map(([marker]) => marker), 'sequencer']
 
 const look = async (args: string[], cwd: string) =>
   (await runGit(args, cwd, lookingGitEnv())).stdout
@@ -54,11 +52,7 @@ async function unwatchedEdits(worktree: string): Promise<string[]> {
 }
 
 async function commitsOnlyHere(worktree: string): Promise<string[]> {
-  const isBorn = await gitValue(['rev-parse', '--verify', '--quiet', 'HEAD'], worktree).then(
-    () => true,
-    () => false,
-  )
-  if (!isBorn) return []
+  if (!(await hasCommit(worktree, 'HEAD'))) return []
   const kept = ['--not', '--branches', '--tags', '--remotes']
   const commits = await look(['log', '--format=%h %s', 'HEAD', ...kept], worktree)
   return commits.split('\n').filter(Boolean)

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { changeWithGit, gitValue, runGit } from './run-git'
+import { changeWithGit, hasCommit, runGit } from './run-git'
 import { findWorktreeLosses } from './worktree-losses'
 
 const MAX_NAMED_LOSSES = 10
@@ -76,13 +76,7 @@ interface NewWorktree {
 export async function createGitWorktree(worktree: NewWorktree): Promise<void> {
   const { sourceCwd, targetPath, branch } = worktree
   const hadFolder = existsSync(targetPath)
-  const hadBranch = await gitValue(
-    ['rev-parse', '--verify', `refs/heads/${branch}`],
-    sourceCwd,
-  ).then(
-    () => true,
-    () => false,
-  )
+  const hadBranch = await hasCommit(sourceCwd, `refs/heads/${branch}`)
   await mkdir(dirname(targetPath), { recursive: true })
   try {
     await changeWithGit(['worktree', 'add', '-b', branch, targetPath, 'HEAD'], sourceCwd)
@@ -105,21 +99,13 @@ export async function discardNewWorktree({
   await deleteMergedBranch(sourceCwd, branch)
 }
 
-export class WorktreeInUseError extends Error {
-  override readonly name = 'WorktreeInUseError'
-
-  constructor(
-    readonly path: string,
-    readonly losses: string[],
-  ) {
-    super(`${path} holds what would be lost: ${losses.slice(0, MAX_NAMED_LOSSES).join(', ')}`)
-  }
-}
-
 /** Fails while anything would be lost with the folder, which git itself sees only in part. */
 export async function removeGitWorktree(repoRoot: string, worktreePath: string): Promise<void> {
   const losses = await findWorktreeLosses(worktreePath)
-  if (losses.length > 0) throw new WorktreeInUseError(worktreePath, losses)
+  if (losses.length > 0) {
+    const named = losses.slice(0, MAX_NAMED_LOSSES).join(', ')
+    throw new Error(`${worktreePath} holds what would be lost: ${named}`)
+  }
   await runGit(['worktree', 'remove', worktreePath], repoRoot)
 }
 

@@ -34,7 +34,7 @@ export class VerdaneKeyStore {
     })
   }
 
-  async readFromDisk(): Promise<string | null> {
+  private async readFromDisk(): Promise<string | null> {
     try {
       const text = await readFile(this.resolvePath(), 'utf8')
       if (!text.startsWith(SEALED_PREFIX)) return normalizeVerdaneApiKey(text)

@@ -10,7 +10,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Sealer } from './credential-storage'
 import { normalizeVerdaneApiKey, VerdaneKeyStore, verdaneKeyEnv } from './key-store'
 import { getVerdaneSkillStatus, installVerdaneSkill, removeVerdaneSkill } from './skill'
@@ -19,7 +19,10 @@ let home: string
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'verdane-'))
 })
-afterEach(() => rmSync(home, { recursive: true }))
+afterEach(() => {
+  vi.unstubAllGlobals()
+  rmSync(home, { recursive: true })
+})
 
 const withoutKeyring: Sealer = {
   seal: async () => null,
@@ -65,26 +68,29 @@ test('an inherited key goes before the saved one, an empty one does not', () => 
 })
 
 const SITE = 'dev/practice-site/files/skills.verdane.example'
-const served = (changed?: string) =>
-  (async (url: URL | RequestInfo) => {
-    const { pathname } = new URL(String(url))
+const serve = (changed?: string) =>
+  vi.stubGlobal('fetch', async (url: string) => {
+    const { pathname } = new URL(url)
     const bytes = readFileSync(join(SITE, pathname))
     return new Response(changed && pathname.endsWith(changed) ? `${bytes}!` : bytes)
-  }) as typeof fetch
+  })
 
 test('the skill is updated whole, or the working copy stays as it was', async () => {
-  const installed = await installVerdaneSkill({ homeDir: home, fetchImpl: served() })
+  serve()
+  const installed = await installVerdaneSkill(home)
   expect(installed).toMatchObject({ state: 'installed', installedVersion: 'v0.5.7' })
 
   const { directory } = installed
   const marker = join(directory, '.vell-desktop-install.json')
   writeFileSync(marker, JSON.stringify({ installedBy: 'vell-desktop', version: 'v0.5.0' }))
   writeFileSync(join(directory, 'SKILL.md'), 'older')
-  const update = installVerdaneSkill({ homeDir: home, fetchImpl: served('LICENSE') })
+  serve('LICENSE')
+  const update = installVerdaneSkill(home)
   await expect(update).rejects.toThrow('LICENSE did not match its expected checksum')
   expect(readFileSync(join(directory, 'SKILL.md'), 'utf8')).toBe('older')
 
-  const both = [1, 2].map(() => installVerdaneSkill({ homeDir: home, fetchImpl: served() }))
+  serve()
+  const both = [1, 2].map(() => installVerdaneSkill(home))
   expect((await Promise.all(both)).map((status) => status.installedVersion)).toEqual([
     'v0.5.7',
     'v0.5.7',
@@ -105,6 +111,7 @@ test.each(['folder', 'link'])('a %s that somebody else put there is left alone',
   } else mkdirSync(join(skills, 'verdane-ai'))
   expect(await getVerdaneSkillStatus(home)).toMatchObject({ state: 'installed-elsewhere' })
   await expect(removeVerdaneSkill(home)).rejects.toThrow('did not install')
-  const install = installVerdaneSkill({ homeDir: home, fetchImpl: served() })
+  serve()
+  const install = installVerdaneSkill(home)
   await expect(install).rejects.toThrow('did not install')
 })

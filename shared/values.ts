@@ -9,6 +9,16 @@ export const messageOf = (error: unknown): string =>
 /** Some editors begin a text with a mark that is no JSON. */
 export const parseJson = (text: string): unknown => JSON.parse(text.replace(/^\uFEFF/, ''))
 
+/** Null for a text that is no JSON object. */
+export function parseRecord(text: string): Record<string, unknown> | null {
+  try {
+    const value = parseJson(text)
+    return isRecord(value) ? value : null
+  } catch {
+    return null
+  }
+}
+
 /** Whatever a file holds in place of a text: not every object turns into one. */
 export const toText = (value: unknown): string =>
   typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')

@@ -10,12 +10,13 @@ import type {
   ModelsReadResult,
 } from '../../shared/types/extensions'
 import { isRecord, messageOf, parseJson } from '../../shared/values'
+import { homeOf } from '../agent/probes'
 import { exists } from '../base/exists'
 import { writeStoreFile } from '../base/store-file'
 
 type ModelsFormat = 'json' | 'yaml'
 
-export interface ModelsFileLocation {
+interface ModelsFileLocation {
   dir: string
   /** Full path. */
   file: string
@@ -42,8 +43,7 @@ export async function resolveModelsFile(
 }
 
 /** Asked for each read and write: the user may make or rename the file meanwhile. */
-const modelsFileLocation = (engine: AgentEngineKind) =>
-  resolveModelsFile(engine, process.env.HOME || process.env.USERPROFILE || '')
+const modelsFileLocation = (engine: AgentEngineKind) => resolveModelsFile(engine, homeOf(process))
 
 export function isModelsConfig(value: unknown): value is ModelsConfig {
   return isRecord(value) && isRecord(value.providers)

@@ -1,7 +1,7 @@
 import { githubRepoFromRemote } from './github'
 import { execGit, gitValue, runGit } from './run-git'
 
-export interface UpstreamRef {
+interface UpstreamRef {
   /** "." when it is a branch of the same repository. */
   remote: string
   branch: string

@@ -8,7 +8,7 @@ import { type CheckoutState, readCheckoutState } from './checkout-state'
 import { type CommitSelection, hasStagedChanges, resolveCommittablePaths } from './commit-selection'
 import { execGit, isMissingRepositoryError, lookingGitEnv, runGit } from './run-git'
 
-export interface CommitDiffSnapshot {
+interface CommitDiffSnapshot {
   /** Changes with the folder, the commit checked out, the branch and any byte of the whole diff. */
   fingerprint: string
   /** The beginning of a very long one. */

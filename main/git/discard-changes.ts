@@ -5,6 +5,7 @@ import { t } from '../../shared/i18n'
 import { resolveInsideWorkspace } from '../base/confinement'
 import { endsWithApp } from '../base/lifetime'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
+import { physicalWorktreeRoot } from './commit-selection'
 import { withKeptFiles } from './kept-files'
 import { changeWithGit, execGit, gitValue } from './run-git'
 import { GIT_TIMEOUT_MS, readUnstagedDiff } from './working-changes'
@@ -31,7 +32,7 @@ export async function discardPatches(folder: string, patches: readonly string[])
   const isCurrent = wanted.size > 0 && patches.every((patch) => current.has(patch))
   if (!isCurrent || wanted.size !== patches.length) throw new Error(t('diff.discard.stale'))
 
-  const topFolder = await realpath(await gitValue(['rev-parse', '--show-toplevel'], folder))
+  const topFolder = await physicalWorktreeRoot(folder)
   const realFolder = await realpath(folder)
   const files = new Set<string>()
   for (const patch of patches) {

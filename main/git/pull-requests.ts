@@ -1,6 +1,6 @@
 import { t } from '../../shared/i18n'
 import type { OpenPullRequest, PullRequestOptions, PullRequestResult } from '../../shared/types/git'
-import { isRecord, messageOf } from '../../shared/values'
+import { isRecord, messageOf, parseRecord } from '../../shared/values'
 import { type BranchRoute, readBranchRoute } from './branch-route'
 import { readCheckoutState } from './checkout-state'
 import { ExpiringLookupCache } from './expiring-cache'
@@ -82,13 +82,13 @@ export async function createPullRequest(
   if (route.baseRepo) args.push('--repo', route.baseRepo)
   args.push('--base', base, '--head', head, '--title', title, '--body', options.body.trim())
   if (options.draft) args.push('--draft')
-  const output = await runGh(args, cwd)
+  // Also when it failed: GitHub may have made it all the same.
+  const output = await runGh(args, cwd).finally(() => openPullRequests.delete(cacheKey(route)))
 
   // Other addresses may stand there too, such as that of a newer release of the program.
   const url = extractGitHubPullRequestUrl(output)
   const number = url && pullRequestNumberFromUrl(url)
   if (url && number) openPullRequests.set(cacheKey(route), { number, url })
-  else openPullRequests.delete(cacheKey(route))
   return { url, output }
 }
 
@@ -97,17 +97,13 @@ export async function resolvePullRequestHeadBranch(
   url: string,
 ): Promise<string | null> {
   const output = await runGh(['pr', 'view', url, '--json', 'headRefName'], cwd)
-  try {
-    const { headRefName } = JSON.parse(output) as { headRefName?: unknown }
-    return (typeof headRefName === 'string' && headRefName.trim()) || null
-  } catch {
-    return null
-  }
+  const headRefName = parseRecord(output)?.headRefName
+  return (typeof headRefName === 'string' && headRefName.trim()) || null
 }
 
 export async function readPullRequestBody(cwd: string, url: string): Promise<string> {
   const output = await runGh(['pr', 'view', url, '--json', 'body'], cwd)
-  const { body } = JSON.parse(output) as { body?: unknown }
+  const body = parseRecord(output)?.body
   // Whoever writes it back would else delete what its author wrote.
   if (typeof body !== 'string') throw new Error(`gh pr view: ${output}`)
   return body

@@ -10,7 +10,7 @@ import { mapWithConcurrency } from '../base/map-with-concurrency'
 import { readStatusEntries } from './changed-paths'
 import { execGit, isGitUnavailableError, isMissingRepositoryError, lookingGitEnv } from './run-git'
 
-export const GIT_OUTPUT_MAX_BUFFER_BYTES = 64 * 1024 * 1024
+const GIT_OUTPUT_MAX_BUFFER_BYTES = 64 * 1024 * 1024
 export const GIT_TIMEOUT_MS = 10_000
 const SHORT_GIT_TIMEOUT_MS = 5_000
 /** Names from the page are names, not patterns. */

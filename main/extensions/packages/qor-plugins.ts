@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { t } from '../../../shared/i18n'
 import type { CliRunResult } from '../../../shared/types/agent'
 import type { InstalledPackage } from '../../../shared/types/extensions'
-import { isRecord } from '../../../shared/values'
+import { isRecord, parseRecord } from '../../../shared/values'
 import { runVellCli } from '../../agent/one-shot'
 import { isString } from '../../base/arguments'
 import { readJsonRecord } from '../../base/outside-file'
@@ -28,7 +28,7 @@ interface QorNpmTarget {
   query: RegistryQuery | null
 }
 
-export class QorPluginListError extends Error {
+class QorPluginListError extends Error {
   constructor(readonly detail: string) {
     super(`qor plugin list failed: ${detail}`)
   }
@@ -38,20 +38,11 @@ const qorPluginsDir = (home: string) => join(home, '.qor', 'plugins')
 
 const textOf = (value: unknown): string | null => (isString(value) && value ? value : null)
 
-function parseObject(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : null
-  } catch {
-    return null
-  }
-}
-
 /** The agent may log before and after what it was asked for. */
-export function parseListJson(output: string): Record<string, unknown> {
+function parseListJson(output: string): Record<string, unknown> {
   return (
-    parseObject(output) ??
-    parseObject(output.slice(output.indexOf('{'), output.lastIndexOf('}') + 1)) ??
+    parseRecord(output) ??
+    parseRecord(output.slice(output.indexOf('{'), output.lastIndexOf('}') + 1)) ??
     {}
   )
 }

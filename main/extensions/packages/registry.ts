@@ -1,5 +1,5 @@
 import type { PackageUpdate } from '../../../shared/types/extensions'
-import { isRecord } from '../../../shared/values'
+import { parseRecord } from '../../../shared/values'
 import { isNewerVersion } from '../../agent/versions'
 import { isString } from '../../base/arguments'
 import { fetchText } from '../../base/fetch-text'
@@ -33,8 +33,7 @@ async function fetchRegistryVersion(query: RegistryQuery): Promise<string | null
       timeoutMs: REGISTRY_TIMEOUT_MS,
       maxBytes: MAX_MANIFEST_BYTES,
     })
-    const manifest: unknown = text === null ? null : JSON.parse(text)
-    const version = isRecord(manifest) ? manifest.version : null
+    const version = parseRecord(text ?? '')?.version
     return isString(version) && version.length <= MAX_VERSION_LENGTH ? version : null
   } catch {
     return null

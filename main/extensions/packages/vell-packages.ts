@@ -15,7 +15,7 @@ interface PackageScope {
   npmRoot: string
 }
 
-export function vellPackageScopes(cwd: string, home: string): PackageScope[] {
+function vellPackageScopes(cwd: string, home: string): PackageScope[] {
   const inFolder = (scope: PackageScope['scope'], folder: string) => ({
     scope,
     settingsPath: join(folder, 'settings.json'),

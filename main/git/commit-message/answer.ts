@@ -1,12 +1,11 @@
-import { isRecord } from '../../../shared/values'
+import { isRecord, parseRecord } from '../../../shared/values'
 import { failed } from './failure'
 import { MAX_SUBJECT_LENGTH } from './prompt'
-
-const characters = new Intl.Segmenter('en', { granularity: 'grapheme' })
 
 /** At a blank, unless that would leave less than half; never within a character, however it is made up. */
 function truncateAtWord(text: string, limit: number): string {
   if (text.length <= limit) return text
+  const characters = new Intl.Segmenter('en', { granularity: 'grapheme' })
   let end = 0
   for (const { index, segment } of characters.segment(text)) {
     if (index + segment.length > limit) break
@@ -31,15 +30,6 @@ export function normalizeCommitSubject(text: string): string {
   return truncateAtWord(subject, MAX_SUBJECT_LENGTH)
 }
 
-export function parseEvent(line: string): Record<string, unknown> | null {
-  try {
-    const event: unknown = JSON.parse(line)
-    return isRecord(event) ? event : null
-  } catch {
-    return null
-  }
-}
-
 const isAssistant = (message: unknown): message is Record<string, unknown> =>
   isRecord(message) && message.role === 'assistant'
 
@@ -55,7 +45,7 @@ function textOf(content: unknown): string {
 export function parseCommitMessageOutput(output: string): string {
   let answer: Record<string, unknown> | undefined
   for (const line of output.split('\n')) {
-    const event = parseEvent(line)
+    const event = parseRecord(line)
     if (event?.type === 'message_end' && isAssistant(event.message)) answer = event.message
     if (event?.type === 'agent_end' && Array.isArray(event.messages)) {
       answer = event.messages.findLast(isAssistant) ?? answer

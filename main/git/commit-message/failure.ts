@@ -1,6 +1,6 @@
 import type { CommitMessageSuggestion } from '../../../shared/types/git'
 
-export type CommitMessageFailure = NonNullable<CommitMessageSuggestion['error']>
+type CommitMessageFailure = NonNullable<CommitMessageSuggestion['error']>
 
 export class CommitMessageGenerationError extends Error {
   override readonly name = 'CommitMessageGenerationError'

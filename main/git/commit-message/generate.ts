@@ -2,11 +2,12 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { AgentEngineKind } from '../../../shared/types/agent'
+import { parseRecord } from '../../../shared/values'
 import { getVellCliForEngine, type VellCli } from '../../agent/cli'
 import { vellCommand } from '../../agent/one-shot'
 import { appLog } from '../../base/app-log'
 import { runProcess } from '../../base/run-process'
-import { parseCommitMessageOutput, parseEvent } from './answer'
+import { parseCommitMessageOutput } from './answer'
 import { CommitMessageGenerationError, failed } from './failure'
 import { buildCommitMessagePrompt } from './prompt'
 
@@ -26,7 +27,7 @@ const QUIET_FLAGS = {
   qor: ['--no-rules', '--no-title', '--no-lsp'],
 }
 
-export function buildCommitMessageArgs({ engine, selection }: CommitMessageModel): string[] {
+function buildCommitMessageArgs({ engine, selection }: CommitMessageModel): string[] {
   const args = ['-p', '--mode', 'json', '--no-session', '--no-tools', '--no-skills']
   args.push(...QUIET_FLAGS[engine])
   if (selection) args.push('--provider', selection.provider, '--model', selection.model)
@@ -51,7 +52,7 @@ class EventReader {
     const lines = (this.line + text).split('\n')
     this.line = lines.pop() ?? ''
     this.isComplete =
-      !this.isTooLarge && lines.some((line) => parseEvent(line)?.type === 'agent_end')
+      !this.isTooLarge && lines.some((line) => parseRecord(line)?.type === 'agent_end')
     if (this.isComplete || this.isTooLarge) this.onEnough()
   }
 }

@@ -17,7 +17,7 @@ import {
   worktreeTargetPath,
 } from '../worktrees'
 
-export interface LinkedTaskCheckoutOptions {
+interface LinkedTaskCheckoutOptions {
   mode: LinkedTaskMode
   taskId: string
   branch: string

@@ -20,7 +20,7 @@ import { loadAppSettings } from '../../settings/app-settings'
 import { startNewTabInBackground } from '../../workspaces/workspace-handlers'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'
 import { withWorkspaceRepositories } from '../workspace-lock'
-import { inspectRepoFolder, RepoSetStore } from './repo-sets'
+import { inspectRepoFolder, isRepoSetMember, RepoSetStore } from './repo-sets'
 import { shipLinkedTask } from './ship'
 
 interface LinkedTaskHandlerDeps {
@@ -30,10 +30,7 @@ interface LinkedTaskHandlerDeps {
 
 function parseMember(value: unknown): RepoSetMember {
   check(
-    isRecord(value) &&
-      isString(value.name) &&
-      isString(value.sourcePath) &&
-      (value.role === 'main' || value.role === 'linked'),
+    isRepoSetMember(value),
     'Each repository needs a name, a sourcePath, and the role main or linked',
   )
   const { name, sourcePath, role } = value

@@ -58,10 +58,10 @@ async function resolveRepoSetDraft(draft: RepoSetDraft): Promise<RepoSetDraft> {
     repositories.add(key)
     members.push({ name, sourcePath: path, role })
   }
-  return validateRepoSetDraft({ ...checked, members })
+  return { ...checked, members }
 }
 
-function isRepoSetMember(value: unknown): value is RepoSetMember {
+export function isRepoSetMember(value: unknown): value is RepoSetMember {
   return (
     isRecord(value) &&
     isString(value.name) &&

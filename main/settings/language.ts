@@ -1,6 +1,6 @@
 import { app } from 'electron'
-import { availableLanguages, DEFAULT_LANGUAGE, i18n } from '../../shared/i18n'
-import { resolveLanguage, SYSTEM_LANGUAGE } from '../../shared/i18n/resolve-language'
+import { availableLanguages, i18n } from '../../shared/i18n'
+import { resolveLanguage } from '../../shared/i18n/resolve-language'
 import type { I18nEnvironment } from '../../shared/types/system'
 
 const PSEUDO_LANGUAGE_ENV = 'VELL_DESKTOP_PSEUDO_LANGUAGE'
@@ -8,12 +8,6 @@ const PSEUDO_LANGUAGE_ENV_ON = '1'
 
 export function isPseudoLanguageEnabled(): boolean {
   return process.env[PSEUDO_LANGUAGE_ENV] === PSEUDO_LANGUAGE_ENV_ON
-}
-
-export function normalizeLanguageSetting(value: unknown, available: string[]): string {
-  return typeof value === 'string' && (value === SYSTEM_LANGUAGE || available.includes(value))
-    ? value
-    : DEFAULT_LANGUAGE
 }
 
 export function getI18nEnvironment(): I18nEnvironment {

@@ -20,10 +20,9 @@ import {
 } from './permission-rules'
 import { workspaceTrustStore } from './workspace-trust'
 
-const failure = (error: unknown) => ({
-  ok: false as const,
-  error: messageOf(error),
-})
+/** The text of a failure is part of the answer. */
+const attempt = <Answer>(work: () => Promise<Answer>) =>
+  work().catch((error: unknown) => ({ ok: false as const, error: messageOf(error) }))
 
 function checkScope(scope: unknown): void {
   check(scope === 'global' || scope === 'workspace', 'scope must be "global" or "workspace"')
@@ -61,32 +60,28 @@ export function registerPermissionRulesHandlers({
           workspace.linkedTask.repos.some(({ workPath }) => workPath === folder),
       ) ?? workspaceAt(folder)
 
-  handle('permission-rules:get', async (scope, named) => {
-    try {
+  handle('permission-rules:get', (scope, named) =>
+    attempt(async () => {
       checkScope(scope)
       const folder = named === undefined ? activeFolder() : workspaceAt(named).path
       const workspacePath = folder && workspaceRulesPath(folder)
       const path = scope === 'global' ? getGlobalPermissionRulesPath() : workspacePath
       return { ok: true, ...(await readRules(path)) }
-    } catch (error) {
-      return failure(error)
-    }
-  })
+    }),
+  )
 
-  handle('permission-rules:set', async (scope, rules, folder) => {
-    try {
+  handle('permission-rules:set', (scope, rules, folder) =>
+    attempt(async () => {
       checkScope(scope)
       const content = formatRules(rules)
       if (scope === 'global') await replaceRules(getGlobalPermissionRulesPath(), content)
       else await saveWorkspaceRules(workspaceAt(folder).path, content)
       return { ok: true }
-    } catch (error) {
-      return failure(error)
-    }
-  })
+    }),
+  )
 
-  handle('permission-rules:import', async () => {
-    try {
+  handle('permission-rules:import', () =>
+    attempt(async () => {
       const { canceled, filePaths } = await dialog.showOpenDialog({
         title: t('dialogs.permissionRules.importTitle'),
         properties: ['openFile'],
@@ -95,13 +90,11 @@ export function registerPermissionRulesHandlers({
       const [path] = filePaths
       if (canceled || !path) return { ok: false, canceled: true }
       return { ok: true, rules: await importRules(path) }
-    } catch (error) {
-      return failure(error)
-    }
-  })
+    }),
+  )
 
-  handle('permission-rules:export', async (rules) => {
-    try {
+  handle('permission-rules:export', (rules) =>
+    attempt(async () => {
       const content = formatRules(rules)
       const { canceled, filePath } = await dialog.showSaveDialog({
         title: t('dialogs.permissionRules.exportTitle'),
@@ -114,10 +107,8 @@ export function registerPermissionRulesHandlers({
         throw error
       })
       return { ok: true }
-    } catch (error) {
-      return failure(error)
-    }
-  })
+    }),
+  )
 
   handle('permission-rules:workspace-status', (ofPanels) =>
     buildWorkspaceRulesStatus(
@@ -136,12 +127,10 @@ export function registerPermissionRulesHandlers({
     return buildWorkspaceRulesStatus(path)
   })
 
-  handle('permission-rules:remove-workspace', async (folder) => {
-    try {
+  handle('permission-rules:remove-workspace', (folder) =>
+    attempt(async () => {
       await removeWorkspaceRules(workspaceAt(folder).path)
       return { ok: true }
-    } catch (error) {
-      return failure(error)
-    }
-  })
+    }),
+  )
 }

@@ -8,7 +8,7 @@ import { loadAppSettings, saveAppSettings } from './app-settings'
 import { applyLanguageSetting, getI18nEnvironment } from './language'
 
 /** The settings that reach beyond their file. */
-export interface SettingsEffects {
+interface SettingsEffects {
   activeWorkspacePath(): string | undefined
   setVellExecutableOverride(path: string, engine: EngineSetting): void
   applyRunOnStartup(enabled: boolean): Promise<void>

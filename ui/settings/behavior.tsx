@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import { ComposerPermissionMenu } from '../composer/pickers/permission-menu'
 import { SettingsRow, Toggle } from '../controls/settings-row'
-import { formatIpcError } from '../failures'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { selectAgentLabel } from '../store/labels'
 import { useSetting } from './form'
 import { PermissionRulesRow } from './rules/permission-rules-row'
+import { saveNow } from './save-settings'
 
 const SWITCHES = [
   'showThinking',
@@ -70,14 +70,8 @@ function ImmediateSwitchRow({ name }: { name: (typeof IMMEDIATE_SWITCHES)[number
   const [error, setError] = useState<string | null>(null)
   const save = async (wanted: boolean) => {
     setError(null)
-    try {
-      const failedEffects = await useAppStore.getState().saveSettings({ [name]: wanted })
-      if (failedEffects.length > 0) {
-        setError(t('settings.actions.effectFailed', { error: failedEffects.join(' ') }))
-      }
-    } catch (reason) {
-      setError(t('settings.actions.saveFailed', { error: formatIpcError(reason) }))
-    }
+    const outcome = await saveNow({ [name]: wanted })
+    setError(outcome.error ?? null)
   }
   return (
     <SettingsRow

@@ -44,7 +44,7 @@ test('a rule without a tool keeps everything from being saved', async () => {
 
 test('rules that are refused stay to be saved again, after the settings', async () => {
   const { get } = await openStore({
-    'settings:save': () => DEFAULT_SETTINGS,
+    'settings:save': () => ({ ...DEFAULT_SETTINGS, failedEffects: ['no tray'] }),
     'permission-rules:set': () => ({ ok: false, error: 'disk full' }),
   })
   const { saveSettingsForm } = await import('./save-settings')
@@ -52,6 +52,7 @@ test('rules that are refused stay to be saved again, after the settings', async 
   expect(await saveSettingsForm({})).toMatchObject({
     saved: false,
     areSettingsSaved: true,
+    error: expect.stringContaining('no tray'),
     rulesProblem: { scope: 'global', text: expect.stringContaining('disk full') },
   })
   expect(get().permissionRulesDrafts.global).toEqual([rule])

@@ -1,9 +1,10 @@
 import { PAGE_DEFAULT_SETTINGS } from '../../shared/settings'
 import type { PermissionRule, PermissionScope } from '../../shared/types/permissions'
+import type { AppSettings } from '../../shared/types/settings'
 import { formatIpcError, inBackground } from '../failures'
 import { t } from '../i18n'
 import { useAppStore } from '../store'
-import type { RulesProblem, SettingsForm } from './form'
+import type { RulesProblem } from './form'
 import { normalizedRules, validateRuleList } from './rules/rule-list'
 
 const SCOPES: readonly PermissionScope[] = ['global', 'workspace']
@@ -17,6 +18,8 @@ export interface SaveOutcome {
   error?: string
   rulesProblem?: RulesProblem
 }
+
+const NOT_SAVED = { saved: false, areSettingsSaved: false }
 
 interface EditedRules {
   scope: PermissionScope
@@ -49,29 +52,44 @@ async function saveRules({ scope, rules, folder }: EditedRules): Promise<RulesPr
   return null
 }
 
+/** Saves the given settings at once. What is saved but has not come into force is told too. */
+export async function saveNow(patch: Partial<AppSettings>): Promise<SaveOutcome> {
+  try {
+    const failedEffects = await useAppStore.getState().saveSettings(patch)
+    return {
+      saved: true,
+      areSettingsSaved: true,
+      ...(failedEffects.length > 0 && {
+        error: t('settings.actions.effectFailed', { error: failedEffects.join(' ') }),
+      }),
+    }
+  } catch (error) {
+    return {
+      ...NOT_SAVED,
+      error: t('settings.actions.saveFailed', { error: formatIpcError(error) }),
+    }
+  }
+}
+
 /** Saves what was edited. Whatever is typed meanwhile stays for the next time. */
-export async function saveSettingsForm(sizes: SettingsForm['sizes']): Promise<SaveOutcome> {
+export async function saveSettingsForm(sizes: Partial<AppSettings>): Promise<SaveOutcome> {
   const edited = editedRules()
   for (const { scope, rules } of edited) {
     const text = validateRuleList(rules)
     if (text) return { ...NOT_SAVED, rulesProblem: { scope, text } }
   }
-  const { settingsDraft, saveSettings, settleSettingsDraft, loadSettings, loadAgentInstallInfo } =
+  const { settingsDraft, settleSettingsDraft, loadSettings, loadAgentInstallInfo } =
     useAppStore.getState()
-  let failedEffects: string[]
-  try {
-    failedEffects = await saveSettings({ ...settingsDraft, ...sizes })
-  } catch (error) {
-    return notSaved(error)
-  }
+  const outcome = await saveNow({ ...settingsDraft, ...sizes })
+  if (!outcome.saved) return outcome
   settleSettingsDraft(settingsDraft)
   await loadSettings()
   inBackground(loadAgentInstallInfo())
   for (const scope of edited) {
     const rulesProblem = await saveRules(scope)
-    if (rulesProblem) return { saved: false, areSettingsSaved: true, rulesProblem }
+    if (rulesProblem) return { ...outcome, saved: false, rulesProblem }
   }
-  return savedOutcome(failedEffects)
+  return outcome
 }
 
 /** Puts the defaults in force. The rules files stay as they are, and only their edits go. */
@@ -79,33 +97,14 @@ export async function resetSettings(): Promise<SaveOutcome> {
   const {
     settingsDraft,
     permissionRulesDrafts,
-    saveSettings,
     settleSettingsDraft,
     settlePermissionRulesDraft,
     loadSettings,
   } = useAppStore.getState()
-  try {
-    const failedEffects = await saveSettings(PAGE_DEFAULT_SETTINGS)
-    settleSettingsDraft(settingsDraft)
-    for (const scope of SCOPES) settlePermissionRulesDraft(scope, permissionRulesDrafts[scope])
-    await loadSettings()
-    return savedOutcome(failedEffects)
-  } catch (error) {
-    return notSaved(error)
-  }
+  const outcome = await saveNow(PAGE_DEFAULT_SETTINGS)
+  if (!outcome.saved) return outcome
+  settleSettingsDraft(settingsDraft)
+  for (const scope of SCOPES) settlePermissionRulesDraft(scope, permissionRulesDrafts[scope])
+  await loadSettings()
+  return outcome
 }
-
-const NOT_SAVED = { saved: false, areSettingsSaved: false }
-
-const notSaved = (error: unknown): SaveOutcome => ({
-  ...NOT_SAVED,
-  error: t('settings.actions.saveFailed', { error: formatIpcError(error) }),
-})
-
-const savedOutcome = (failedEffects: string[]): SaveOutcome => ({
-  saved: true,
-  areSettingsSaved: true,
-  ...(failedEffects.length > 0 && {
-    error: t('settings.actions.effectFailed', { error: failedEffects.join(' ') }),
-  }),
-})

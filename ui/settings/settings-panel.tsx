@@ -1,14 +1,14 @@
 import '../controls/page.css'
 import './settings.css'
 import { Check, RotateCcw, Save, Settings } from 'lucide-react'
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { shortcutProblem } from '../../shared/shortcuts'
 import { activeShortcuts } from '../commands/app-shortcuts'
 import { SettingsSection } from '../controls/settings-row'
 import { useBusy } from '../controls/use-busy'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
-import { type RulesProblem, type SettingsForm, SettingsFormContext } from './form'
+import { SettingsFormProvider, useSettingsForm } from './form'
 import { resetSettings, type SaveOutcome, saveSettingsForm } from './save-settings'
 import { SETTINGS_SECTIONS } from './sections'
 
@@ -16,52 +16,29 @@ const SAVED_MARK_MS = 2000
 
 export function SettingsPanel() {
   const { t } = useTranslation()
-  const [sizes, setSizes] = useState<SettingsForm['sizes']>({})
-  const [rulesProblem, setRulesProblem] = useState<RulesProblem | null>(null)
-  const form = useMemo<SettingsForm>(
-    () => ({
-      sizes,
-      moveSize: (key, value) => setSizes((moved) => ({ ...moved, [key]: value })),
-      rulesProblem,
-      setRulesProblem,
-    }),
-    [sizes, rulesProblem],
-  )
   return (
     <section className="page settings" aria-label={t('common.settings')}>
       <header className="page-heading">
         <Settings />
         <h1>{t('common.settings')}</h1>
       </header>
-      <SettingsFormContext value={form}>
+      <SettingsFormProvider>
         {SETTINGS_SECTIONS.map(({ title, Content }) => (
           <SettingsSection key={title} title={t(title)}>
             <Content />
           </SettingsSection>
         ))}
-      </SettingsFormContext>
-      <SettingsFooter
-        sizes={sizes}
-        onOutcome={({ areSettingsSaved, rulesProblem: problem = null }, sent) => {
-          setRulesProblem(problem)
-          // A slider moved meanwhile is for the next time.
-          if (areSettingsSaved) setSizes((now) => (now === sent ? {} : now))
-        }}
-      />
+        <SettingsFooter />
+      </SettingsFormProvider>
     </section>
   )
 }
 
-function SettingsFooter({
-  sizes,
-  onOutcome,
-}: {
-  sizes: SettingsForm['sizes']
-  onOutcome: (outcome: SaveOutcome, sent: SettingsForm['sizes']) => void
-}) {
+function SettingsFooter() {
   const { t } = useTranslation()
   const isLoaded = useAppStore(({ settings }) => settings !== null)
   const shortcuts = useAppStore(activeShortcuts)
+  const { sizes, settleSizes, setRulesProblem } = useSettingsForm()
   const [outcome, setOutcome] = useState<SaveOutcome | null>(null)
   const { isBusy, run } = useBusy()
   const areShortcutsValid = !shortcutProblem(shortcuts, window.vellDesktop.system.platform)
@@ -79,7 +56,8 @@ function SettingsFooter({
     run(
       work.then((result) => {
         setOutcome(result)
-        onOutcome(result, sizes)
+        setRulesProblem(result.rulesProblem ?? null)
+        if (result.areSettingsSaved) settleSizes(sizes)
       }),
     )
 

@@ -1,4 +1,3 @@
-import { CHAT_WIDTHS } from '../../../shared/layout'
 import type { ChatWidth } from '../../../shared/types/settings'
 import { SelectField, SettingsRow } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
@@ -28,12 +27,7 @@ function ChatWidthRow() {
       label={t('settings.chatWidth.label')}
       description={t('settings.chatWidth.description')}
     >
-      <SelectField
-        value={width}
-        onChange={(value) => {
-          if (CHAT_WIDTHS.includes(value as ChatWidth)) draft(value as ChatWidth)
-        }}
-      >
+      <SelectField value={width} onChange={(value) => draft(value as ChatWidth)}>
         <option value="normal">{t('settings.chatWidth.normalOption')}</option>
         <option value="full">{t('settings.chatWidth.fullOption')}</option>
       </SelectField>

@@ -18,7 +18,7 @@ export function PermissionRulesRow() {
   const { setPermissionRulesDraft, requestConfirm } = useAppStore.getState()
   const { rulesProblem, setRulesProblem } = useSettingsForm()
   const [scope, setScope] = useState<PermissionScope>('global')
-  const { saved, status, setStatus, reload } = useSavedRules(folder, drafts)
+  const { saved, status, reload } = useSavedRules(folder, drafts)
   const { permissionRules } = window.vellDesktop
 
   useEffect(() => {
@@ -109,11 +109,11 @@ export function PermissionRulesRow() {
         workspaceTrusted={status?.trusted ?? false}
         workspaceHasAllowRules={status?.hasAllowRules ?? false}
         onSetWorkspaceTrust={(trusted) =>
-          permissionRules.setWorkspaceTrust(trusted, folder).then(setStatus, (error) => {
-            // The trust may be given all the same, and only an agent not have come back.
-            reload()
-            report(formatIpcError(error))
-          })
+          permissionRules
+            .setWorkspaceTrust(trusted, folder)
+            .catch((error) => report(formatIpcError(error)))
+            // Also after a failure: perhaps only an agent has not come back.
+            .finally(reload)
         }
         loadError={saved[scope].loadError}
         actionError={rulesProblem?.scope === scope ? rulesProblem.text : null}

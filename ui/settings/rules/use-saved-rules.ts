@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type {
   PermissionRule,
   PermissionScope,
@@ -11,6 +11,11 @@ interface SavedRules {
   exists: boolean
   /** Why the file's rules can't be shown. */
   loadError: string | null
+}
+
+interface Read extends Record<PermissionScope, SavedRules> {
+  folder: string | undefined
+  status: WorkspaceRulesStatus | null
 }
 
 const EMPTY: SavedRules = { rules: [], exists: false, loadError: null }
@@ -30,10 +35,8 @@ export function useSavedRules(
   folder: string | undefined,
   drafts: Record<PermissionScope, PermissionRule[] | null>,
 ) {
-  const [read, setRead] = useState({ folder, global: EMPTY, workspace: EMPTY })
-  const [status, setStatus] = useState<WorkspaceRulesStatus | null>(null)
+  const [read, setRead] = useState<Read>({ folder, global: EMPTY, workspace: EMPTY, status: null })
   const [loads, setLoads] = useState(0)
-  const edited = `${drafts.global !== null} ${drafts.workspace !== null}`
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each is a reason to read again
   useEffect(() => {
@@ -42,20 +45,21 @@ export function useSavedRules(
       readRules('global', undefined),
       readRules('workspace', folder),
       window.vellDesktop.permissionRules.workspaceStatus().catch(() => null),
-    ]).then(([global, workspace, answered]) => {
-      if (!isLatest) return
-      setRead({ folder, global, workspace })
-      setStatus(answered)
+    ]).then(([global, workspace, status]) => {
+      if (isLatest) setRead({ folder, global, workspace, status })
     })
     return () => {
       isLatest = false
     }
-  }, [folder, edited, loads])
+  }, [folder, drafts.global === null, drafts.workspace === null, loads])
 
-  const reload = useCallback(() => setLoads((count) => count + 1), [])
   // Until the rules of another workspace are here, none are shown.
   const isOwn = read.folder === folder
   const saved = { global: read.global, workspace: isOwn ? read.workspace : EMPTY }
-  const isStatusOwn = status?.workspacePath === (folder ?? null)
-  return { saved, status: isStatusOwn ? status : null, setStatus, reload }
+  const isStatusOwn = read.status?.workspacePath === (folder ?? null)
+  return {
+    saved,
+    status: isStatusOwn ? read.status : null,
+    reload: () => setLoads((count) => count + 1),
+  }
 }

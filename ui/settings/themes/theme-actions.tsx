@@ -8,10 +8,10 @@ import { useTranslation } from '../../i18n'
 import { isBuiltinThemeId, registeredTheme, resolveThemeId } from '../../model/themes/registry'
 import { useAppStore } from '../../store'
 import { useSetting } from '../form'
+import { beginThemeArrival } from './theme-choice'
 import { ThemeEditor } from './theme-editor'
 import { ThemeGallery } from './theme-gallery'
 import { leaveTheme } from './theme-references'
-import { beginThemeArrival } from './use-theme-choice'
 
 const EXAMPLE_URL = 'https://themes.vell-corvane.example/themes/harbour/theme.json'
 

@@ -10,11 +10,11 @@ import {
 import type { ThemeFile, ThemeKind } from '../../../shared/types/themes'
 import { DialogBox, DialogOverlay } from '../../controls/dialog'
 import { IconButton } from '../../controls/icon-button'
-import { useBusy } from '../../controls/use-busy'
-import { formatIpcError } from '../../failures'
+import { useAction } from '../../controls/use-action'
 import { t as translate, useTranslation } from '../../i18n'
 import { endThemePreview, previewTheme } from '../../model/themes/apply-theme'
 import { registerThemes, themeDisplayName } from '../../model/themes/registry'
+import { chooseThemes, themeSettings } from './theme-choice'
 import {
   ADVANCED_TOKENS,
   normalizeHexColor,
@@ -25,7 +25,6 @@ import {
   withSyntax,
 } from './theme-draft'
 import { leaveTheme } from './theme-references'
-import { chooseThemes, themeSettings } from './use-theme-choice'
 
 const KINDS: readonly ThemeKind[] = ['dark', 'light']
 const MAX_NAME_LENGTH = 64
@@ -70,8 +69,7 @@ export function ThemeEditor({ baseTheme, baseId, isUserTheme, onClose, onSaved }
         },
   )
   const [shown, setShown] = useState<CSSStyleDeclaration | null>(null)
-  const [error, setError] = useState<string | null>(null)
-  const { isBusy, run } = useBusy()
+  const { isBusy, error, act } = useAction()
   const canSave = draft.name.trim() !== '' && !isBusy
 
   useEffect(() => {
@@ -85,11 +83,7 @@ export function ThemeEditor({ baseTheme, baseId, isUserTheme, onClose, onSaved }
     if (!isBusy) onClose()
   }
   const save = () =>
-    run(
-      saveTheme(draft, isUserTheme ? baseId : undefined).then(onSaved, (reason) =>
-        setError(formatIpcError(reason)),
-      ),
-    )
+    act(async () => onSaved(await saveTheme(draft, isUserTheme ? baseId : undefined)))
   const colorOf = (variable: string) => shown?.getPropertyValue(variable).trim() ?? ''
 
   return (

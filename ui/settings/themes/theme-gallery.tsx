@@ -6,8 +6,8 @@ import { DialogBox, DialogOverlay } from '../../controls/dialog'
 import { IconButton } from '../../controls/icon-button'
 import { formatIpcError } from '../../failures'
 import { useTranslation } from '../../i18n'
+import { beginThemeArrival } from './theme-choice'
 import { ThemePreview } from './theme-preview'
-import { beginThemeArrival } from './use-theme-choice'
 
 const GALLERY_PAGE_SIZE = 12
 

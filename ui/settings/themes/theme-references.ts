@@ -1,6 +1,6 @@
 import type { ThemeSettings } from '../../model/themes/registry'
 import { useAppStore } from '../../store'
-import { chooseThemes } from './use-theme-choice'
+import { chooseThemes } from './theme-choice'
 
 const WITHOUT_IT: ThemeSettings = {
   theme: 'dark',
@@ -15,10 +15,10 @@ function renamed(settings: Partial<ThemeSettings>, from: string, to: string | nu
   return Object.fromEntries(named.map((key) => [key, to ?? WITHOUT_IT[key]]))
 }
 
-/** Before a theme's file goes: no saved or drafted setting may name it afterwards. */
+/** For a theme whose file goes: no saved or drafted setting may name it afterwards. */
 export async function leaveTheme(from: string, to: string | null): Promise<void> {
-  const { settings, settingsDraft, saveSettings } = useAppStore.getState()
+  const { settings, saveSettings } = useAppStore.getState()
   const saved = renamed(settings ?? {}, from, to)
   if (Object.keys(saved).length > 0) await saveSettings(saved)
-  chooseThemes(renamed(settingsDraft, from, to))
+  chooseThemes(renamed(useAppStore.getState().settingsDraft, from, to))
 }

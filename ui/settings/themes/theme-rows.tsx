@@ -10,7 +10,7 @@ import {
 } from '../../model/themes/registry'
 import { useSetting } from '../form'
 import { ThemeActions } from './theme-actions'
-import { chooseThemes } from './use-theme-choice'
+import { chooseThemes } from './theme-choice'
 
 export function ThemeRows() {
   const { t } = useTranslation()

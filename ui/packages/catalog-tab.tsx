@@ -4,6 +4,7 @@ import { filterCatalog } from '../../shared/package-search'
 import type { CatalogPackage } from '../../shared/types/extensions'
 import { IconButton } from '../controls/icon-button'
 import { SearchField } from '../controls/search-field'
+import { useBusy } from '../controls/use-busy'
 import { useTranslation } from '../i18n'
 import { openExternal } from '../open-external'
 import { RichText } from '../rich-text'
@@ -117,14 +118,13 @@ function CatalogRow({
 
 function InstallButton({ spec }: { spec: string }) {
   const { t } = useTranslation()
-  const [isBusy, setBusy] = useState(false)
-  async function install() {
-    setBusy(true)
-    await useAppStore.getState().installPackage(spec)
-    setBusy(false)
-  }
+  const { isBusy, run } = useBusy()
   return (
-    <button type="button" disabled={isBusy} onClick={install}>
+    <button
+      type="button"
+      disabled={isBusy}
+      onClick={() => run(useAppStore.getState().installPackage(spec))}
+    >
       {isBusy ? <LoaderCircle className="spinning" /> : <Download />}
       {t('common.install')}
     </button>

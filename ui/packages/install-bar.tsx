@@ -1,5 +1,6 @@
 import { Download, LoaderCircle } from 'lucide-react'
 import { useState } from 'react'
+import { useBusy } from '../controls/use-busy'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'
@@ -8,17 +9,15 @@ import { useAppStore } from '../store'
 export function InstallBar() {
   const { t } = useTranslation()
   const [text, setText] = useState('')
-  const [isBusy, setBusy] = useState(false)
+  const { isBusy, run } = useBusy()
   const spec = text.trim()
   const placeholder = t('packages.installBar.placeholder')
 
   async function install() {
     if (isBusy || !spec) return
-    setBusy(true)
-    await useAppStore.getState().installPackage(spec)
+    await run(useAppStore.getState().installPackage(spec))
     // What was typed meanwhile stays.
     setText((now) => (now.trim() === spec ? '' : now))
-    setBusy(false)
   }
 
   return (

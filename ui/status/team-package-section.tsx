@@ -1,10 +1,11 @@
-import { CircleAlert, CircleArrowUp, Download, LoaderCircle, RefreshCw, Users } from 'lucide-react'
-import { type ReactNode, useEffect, useRef } from 'react'
+import { CircleAlert, Users } from 'lucide-react'
+import { useEffect, useRef } from 'react'
 import type { TeamPackageStatus } from '../../shared/types/teams'
 import { StatusDot } from '../controls/status-dot'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { StatusRow, StatusSection } from './status-section'
+import { TeamPackageActions } from './team-package-actions'
 import { useTeamPackage } from './use-team-package'
 
 const TEAM_PACKAGE_LABEL = 'vell-agent-teams'
@@ -17,7 +18,7 @@ export function TeamPackageSection() {
 
 function TeamPackage({ status }: { status: TeamPackageStatus }) {
   const { t } = useTranslation()
-  const { phase, installedVersion, bundledVersion, latestVersion, updateAvailable, error } = status
+  const { phase, installedVersion, bundledVersion, latestVersion, error } = status
   const { running, message, run, attempt } = useTeamPackage()
   const isMissing = !installedVersion && phase !== 'installing'
   const isBusy = phase === 'installing' || phase === 'upgrading'
@@ -57,56 +58,13 @@ function TeamPackage({ status }: { status: TeamPackageStatus }) {
         </p>
       )}
       <div className="status-actions">
-        {!installedVersion && (
-          <ActionButton
-            icon={<Download />}
-            isRunning={running === 'install' || phase === 'installing'}
-            disabled={running !== null || phase === 'installing'}
-            onClick={() => run('install')}
-          >
-            {t('teamSettings.packageInstall')}
-          </ActionButton>
-        )}
-        <ActionButton
-          icon={<RefreshCw />}
-          isRunning={running === 'check'}
-          disabled={running !== null}
-          onClick={() => run('check')}
-        >
-          {t('teamSettings.packageCheck')}
-        </ActionButton>
-        {updateAvailable && latestVersion && (
-          <ActionButton
-            icon={<CircleArrowUp />}
-            isRunning={running === 'upgrade' || phase === 'upgrading'}
-            disabled={running !== null || phase === 'upgrading'}
-            onClick={() => run('upgrade')}
-          >
-            {t('teamSettings.packageUpgrade', { version: latestVersion })}
-          </ActionButton>
-        )}
+        <TeamPackageActions
+          status={status}
+          isInstalled={Boolean(installedVersion)}
+          running={running}
+          onRun={run}
+        />
       </div>
     </StatusSection>
-  )
-}
-
-function ActionButton({
-  icon,
-  isRunning,
-  disabled,
-  onClick,
-  children,
-}: {
-  icon: ReactNode
-  isRunning: boolean
-  disabled: boolean
-  onClick: () => unknown
-  children: ReactNode
-}) {
-  return (
-    <button type="button" disabled={disabled} onClick={onClick}>
-      {isRunning ? <LoaderCircle className="spinning" /> : icon}
-      {children}
-    </button>
   )
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { TeamPackageActionResult, TeamPackageStatus } from '../../shared/types/teams'
+import { useBusy } from '../controls/use-busy'
 import { formatIpcError } from '../failures'
 import { t } from '../i18n'
 import { useAppStore } from '../store'
@@ -12,7 +13,8 @@ const isUnderWay = ({ phase }: TeamPackageStatus): boolean =>
 
 /** Runs one action on the team package at a time and keeps the reason of the last failure. */
 export function useTeamPackage() {
-  const [running, setRunning] = useState<TeamPackageAction | null>(null)
+  const { isBusy, run: whileBusy } = useBusy()
+  const [latest, setLatest] = useState<TeamPackageAction | null>(null)
   const [message, setMessage] = useState<string | null>(null)
 
   async function attempt(action: TeamPackageAction): Promise<TeamPackageActionResult | undefined> {
@@ -28,14 +30,14 @@ export function useTeamPackage() {
   }
 
   async function run(action: TeamPackageAction): Promise<TeamPackageActionResult | undefined> {
-    setRunning(action)
+    setLatest(action)
     setMessage(null)
-    const result = await attempt(action)
-    setRunning(null)
-    return result
+    const work = attempt(action)
+    await whileBusy(work)
+    return work
   }
 
-  return { running, message, run, attempt }
+  return { running: isBusy ? latest : null, message, run, attempt }
 }
 
 async function start(action: TeamPackageAction): Promise<TeamPackageActionResult | undefined> {

@@ -1,6 +1,6 @@
 import './models.css'
 import { Plus, RotateCw, Save } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../../shared/agent-engine'
 import { useBusy } from '../../controls/use-busy'
 import { formatIpcError } from '../../failures'
@@ -17,13 +17,11 @@ function useDraft(): CustomModelsDraft | null {
   const location = useAppStore((state) => state.customModelsFile)
   const basis = useAppStore((state) => state.customModels)
   const draft = useAppStore((state) => location && state.customModelsDrafts[location.file])
-  const [read, setRead] = useState<CustomModelsDraft | null>(null)
-  if (draft) return draft
-  if (!location || !basis) return null
-  if (read?.basis === basis && read.location.file === location.file) return read
-  const fresh = { location, basis, rows: configToRows(basis) }
-  setRead(fresh)
-  return fresh
+  const read = useMemo(
+    () => location && basis && { location, basis, rows: configToRows(basis) },
+    [location, basis],
+  )
+  return draft ?? read
 }
 
 /** The providers and models that the user adds to the agent's own. */
@@ -79,16 +77,15 @@ function ProviderList({ draft }: { draft: CustomModelsDraft }) {
   const { rows, location } = draft
   const [errors, setErrors] = useState<string[]>([])
   const [isOutdated, setOutdated] = useState(false)
-  const [savedRows, setSavedRows] = useState<CustomProviderRow[] | null>(null)
+  const [wasSaved, setSaved] = useState(false)
   const { isBusy, run } = useBusy()
   const isEdited = useAppStore((state) => location.file in state.customModelsDrafts)
   const { editCustomModels, saveCustomModels, dropCustomModelsDraft, loadCustomModels } =
     useAppStore.getState()
   const engine = agentEngineLabel(location.engine) ?? DEFAULT_AGENT_ENGINE_LABEL
-  const isSaved = savedRows !== null && !isEdited
 
   const change = (next: CustomProviderRow[]) => {
-    setSavedRows(null)
+    setSaved(false)
     editCustomModels({ ...draft, rows: next })
   }
 
@@ -105,7 +102,7 @@ function ProviderList({ draft }: { draft: CustomModelsDraft }) {
     }))
     setErrors(answer.ok ? [] : answer.errors)
     setOutdated(!answer.ok && answer.isOutdated === true)
-    if (answer.ok) setSavedRows(rows)
+    setSaved(answer.ok)
   }
 
   function discard() {
@@ -160,7 +157,7 @@ function ProviderList({ draft }: { draft: CustomModelsDraft }) {
             {t('customModels.discardButton')}
           </button>
         )}
-        {isSaved && (
+        {wasSaved && !isEdited && (
           <button type="button" onClick={() => void useAppStore.getState().restartVell()}>
             <RotateCw />
             {t('customModels.savedRestartButton', { engine })}

@@ -1,4 +1,4 @@
-import { normalizeTeamSettings, TEAM_SETTING_DEFAULTS } from '../../../shared/team-settings'
+import { TEAM_SETTING_DEFAULTS } from '../../../shared/team-settings'
 import type { TeamSettings } from '../../../shared/types/teams'
 
 /** The form: what is typed stays as it was typed. */
@@ -22,9 +22,6 @@ export function draftFromSettings(settings: TeamSettings): TeamSettingsDraft {
     hooksMaxReopensPerTask: String(shown.hooksMaxReopensPerTask),
   }
 }
-
-export const settingsFromDraft = (draft: TeamSettingsDraft): TeamSettings =>
-  normalizeTeamSettings(draft)
 
 /** The edits that are left once a form has been saved: whatever was typed meanwhile. */
 export const editsSince = (

@@ -1,10 +1,10 @@
-import { CircleArrowUp, Download, ExternalLink, LoaderCircle, RefreshCw } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { ExternalLink } from 'lucide-react'
+import { useState } from 'react'
 import type { TeamSettingsReport } from '../../../shared/types/teams'
-import { useBusy } from '../../controls/use-busy'
 import { useTranslation } from '../../i18n'
 import { openExternal } from '../../open-external'
-import { type TeamPackageAction, useTeamPackage } from '../../status/use-team-package'
+import { TeamPackageActions } from '../../status/team-package-actions'
+import { useTeamPackage } from '../../status/use-team-package'
 import { useAppStore } from '../../store'
 
 const checkedAt = () => useAppStore.getState().teamPackageStatus?.checkedAt
@@ -20,7 +20,6 @@ export function PackageBox({
   const { t } = useTranslation()
   const status = useAppStore((state) => state.teamPackageStatus)
   const { running, message: failure, run } = useTeamPackage()
-  const keepFocus = useBusy().run
   const [outcome, setOutcome] = useState<{ text: string; isError?: boolean } | null>(null)
   const { phase, installedVersion, bundledVersion, repositoryUrl, error } = status ?? {}
   const newVersion = status?.updateAvailable ? status.latestVersion : null
@@ -45,23 +44,6 @@ export function PackageBox({
     if (result?.ok) setOutcome({ text: t('teamSettings.packageRestartHint') })
     onChanged()
   }
-
-  const button = (
-    action: TeamPackageAction,
-    icon: ReactNode,
-    label: string,
-    isUnderWay: boolean,
-    work: () => Promise<void>,
-  ) => (
-    <button
-      type="button"
-      disabled={running !== null || isUnderWay}
-      onClick={() => keepFocus(work())}
-    >
-      {running === action || isUnderWay ? <LoaderCircle className="spinning" /> : icon}
-      {label}
-    </button>
-  )
 
   return (
     <div className="team-package">
@@ -99,23 +81,12 @@ export function PackageBox({
             </p>
           )}
         </div>
-        {!isInstalled &&
-          button(
-            'install',
-            <Download />,
-            t('teamSettings.packageInstall'),
-            phase === 'installing',
-            () => change('install'),
-          )}
-        {button('check', <RefreshCw />, t('teamSettings.packageCheck'), false, check)}
-        {newVersion &&
-          button(
-            'upgrade',
-            <CircleArrowUp />,
-            t('teamSettings.packageUpgrade', { version: newVersion }),
-            phase === 'upgrading',
-            () => change('upgrade'),
-          )}
+        <TeamPackageActions
+          status={status}
+          isInstalled={isInstalled}
+          running={running}
+          onRun={(action) => void (action === 'check' ? check() : change(action))}
+        />
       </div>
       <div className="settings-line team-package-note">
         <p className="muted small">{t('teamSettings.extensionHint')}</p>

@@ -1,6 +1,7 @@
 import { useId } from 'react'
 import {
   BUILTIN_TEAM_STYLES,
+  normalizeTeamSettings,
   normalizeTeamStyleId,
   TEAM_HOOK_FAILURE_ACTIONS,
   TEAM_HOOK_FOLLOWUP_OWNERS,
@@ -12,7 +13,7 @@ import {
 import type { TeamSettingsReport, TeamStyleEntry } from '../../../shared/types/teams'
 import { SelectField, SettingsRow, Toggle, useRowLabel } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
-import { settingsFromDraft, type TeamSettingsDraft } from './draft'
+import type { TeamSettingsDraft } from './draft'
 
 const FAILURE_ACTION_TEXTS = {
   warn: 'teamSettings.failureAction.warn',
@@ -77,7 +78,7 @@ function offeredStyles(styles: TeamStyleEntry[], chosen: string): TeamStyleEntry
 
 export function HookFields({ report, draft, change }: FieldsProps) {
   const { t } = useTranslation()
-  const valid = settingsFromDraft(draft)
+  const valid = normalizeTeamSettings(draft)
   const timeout = { min: TEAM_HOOKS_TIMEOUT_MIN_MS, max: TEAM_HOOKS_TIMEOUT_MAX_MS }
   return (
     <section>

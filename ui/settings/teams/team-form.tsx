@@ -1,12 +1,12 @@
 import { FolderOpen, LoaderCircle, RotateCw, Save } from 'lucide-react'
 import { useState } from 'react'
-import { TEAM_ENV_KEYS } from '../../../shared/team-settings'
+import { normalizeTeamSettings, TEAM_ENV_KEYS } from '../../../shared/team-settings'
 import type { TeamEnvSourceRow, TeamSettingsReport } from '../../../shared/types/teams'
 import { useBusy } from '../../controls/use-busy'
 import { formatIpcError } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { draftFromSettings, editsSince, settingsFromDraft, type TeamSettingsDraft } from './draft'
+import { draftFromSettings, editsSince, type TeamSettingsDraft } from './draft'
 import { BehaviorFields, HookFields } from './team-fields'
 
 type Outcome = 'saved' | { error: string } | null
@@ -31,7 +31,7 @@ export function TeamForm({
   const [outcome, setOutcome] = useState<Outcome>(null)
   const { isBusy, run } = useBusy()
   const draft = { ...draftFromSettings(report.settings), ...edits }
-  const settings = settingsFromDraft(draft)
+  const settings = normalizeTeamSettings(draft)
   const error = outcome !== null && outcome !== 'saved' ? outcome.error : null
   const isSaved = outcome === 'saved' && Object.keys(edits).length === 0
   const isValid =

@@ -5,6 +5,7 @@ import type { TeamSettingsReport } from '../../../shared/types/teams'
 import { formatIpcError } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
+import { createStaleGuard } from '../../store/stale-guard'
 import { PackageBox } from './package-box'
 import { TeamForm } from './team-form'
 
@@ -13,18 +14,17 @@ export function TeamSettingsSection() {
   const { t } = useTranslation()
   const [report, setReport] = useState<TeamSettingsReport | null>(null)
   const [error, setError] = useState<string | null>(null)
-
-  const asked = useRef(0)
+  const loads = useRef(createStaleGuard())
 
   const load = useCallback(async () => {
-    const question = ++asked.current
+    const isLatest = loads.current.begin()
     try {
       const answer = await window.vellDesktop.team.get()
-      if (question !== asked.current) return
+      if (!isLatest()) return
       setReport(answer)
       setError(null)
     } catch (reason) {
-      if (question === asked.current) setError(formatIpcError(reason))
+      if (isLatest()) setError(formatIpcError(reason))
     }
   }, [])
   useEffect(() => {
@@ -34,7 +34,7 @@ export function TeamSettingsSection() {
 
   function takeSaved(saved: TeamSettingsReport): void {
     // A report from before the save would bring the old settings back.
-    asked.current++
+    loads.current.begin()
     setError(null)
     setReport(saved)
   }

@@ -5,7 +5,12 @@ import { SettingsRow } from '../../controls/settings-row'
 import { useBusy } from '../../controls/use-busy'
 import { formatIpcError } from '../../failures'
 import { useTranslation } from '../../i18n'
-import { isBuiltinThemeId, registeredTheme, resolveThemeId } from '../../model/themes/registry'
+import {
+  isBuiltinThemeId,
+  registeredOrFallback,
+  registeredTheme,
+  resolveThemeId,
+} from '../../model/themes/registry'
 import { useAppStore } from '../../store'
 import { useSetting } from '../form'
 import { beginThemeArrival } from './theme-choice'
@@ -42,10 +47,12 @@ export function ThemeActions() {
       ),
     )
 
-  const openEditor = (isUserTheme: boolean) => {
-    const id = isUserTheme ? theme : resolveThemeId(theme)
-    const base = registeredTheme(id) ?? (isUserTheme ? undefined : registeredTheme('dark'))
-    if (base) setEdited({ id, file: base, isUserTheme })
+  const createCopy = () =>
+    setEdited({ ...registeredOrFallback(resolveThemeId(theme)), isUserTheme: false })
+
+  const edit = () => {
+    const file = registeredTheme(theme)
+    if (file) setEdited({ id: theme, file, isUserTheme: true })
     else setMessage(t('settings.theme.editNotFoundError'))
   }
 
@@ -102,12 +109,12 @@ export function ThemeActions() {
         label={t('settings.customTheme.label')}
         description={t('settings.customTheme.description')}
       >
-        <button type="button" disabled={isBusy} onClick={() => openEditor(false)}>
+        <button type="button" disabled={isBusy} onClick={createCopy}>
           <Palette />
           {t('settings.customTheme.createButton')}
         </button>
         {isOwn && (
-          <button type="button" disabled={isBusy} onClick={() => openEditor(true)}>
+          <button type="button" disabled={isBusy} onClick={edit}>
             <Pencil />
             {t('settings.customTheme.editButton')}
           </button>

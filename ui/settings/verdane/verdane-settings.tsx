@@ -3,6 +3,7 @@ import { Check, Download, ExternalLink, KeyRound, LoaderCircle, Trash2 } from 'l
 import { type FormEvent, useEffect, useState } from 'react'
 import type { VerdaneStatus } from '../../../shared/types/extensions'
 import { IconButton } from '../../controls/icon-button'
+import { useAction } from '../../controls/use-action'
 import { formatIpcError } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { openExternal } from '../../open-external'
@@ -19,32 +20,25 @@ type Action = 'save-key' | 'clear-key' | 'install-skill' | 'remove-skill'
 interface Work {
   status: VerdaneStatus
   busy: Action | null
-  act: (action: Action, call: () => Promise<VerdaneStatus | null>) => Promise<void>
+  act: (action: Action, call: () => Promise<VerdaneStatus>) => void
 }
 
 export function VerdaneSettings() {
   const { t } = useTranslation()
   const [status, setStatus] = useState<VerdaneStatus | null>(null)
-  const [busy, setBusy] = useState<Action | null>(null)
-  const [error, setError] = useState<string | null>(null)
+  const { isBusy, error, setError, act: run } = useAction()
+  const [latest, setLatest] = useState<Action | null>(null)
+  const busy = isBusy ? latest : null
 
   useEffect(() => {
     window.vellDesktop.verdane
       .status()
       .then(setStatus, (reason) => setError(formatIpcError(reason)))
-  }, [])
+  }, [setError])
 
-  const act: Work['act'] = async (action, call) => {
-    setError(null)
-    setBusy(action)
-    try {
-      const answered = await call()
-      if (answered) setStatus(answered)
-    } catch (reason) {
-      setError(formatIpcError(reason))
-    } finally {
-      setBusy(null)
-    }
+  const act: Work['act'] = (action, call) => {
+    setLatest(action)
+    run(async () => setStatus(await call()))
   }
 
   return (
@@ -83,7 +77,7 @@ function KeyPart({ status, busy, act }: Work) {
 
   function save(event: FormEvent) {
     event.preventDefault()
-    void act('save-key', async () => {
+    act('save-key', async () => {
       const answer = await verdane.saveKey(key)
       if (!answer.ok) throw new Error(t('settings.verdane.apiKey.invalid'))
       setKey('')

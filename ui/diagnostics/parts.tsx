@@ -1,15 +1,8 @@
 import { CircleCheck, CircleX, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useId } from 'react'
 
-export type Tone = 'plain' | 'ok' | 'warn' | 'fail'
-
-/** The shared classes that colour a text. */
-const TONE_CLASS: Record<Tone, string> = {
-  plain: '',
-  ok: 'success',
-  warn: 'warning',
-  fail: 'error',
-}
+/** The shared classes that colour a text; without one it is as any other. */
+export type Tone = 'success' | 'warning' | 'error'
 
 export function DiagSection({ title, children }: { title: string; children: ReactNode }) {
   const id = useId()
@@ -23,14 +16,14 @@ export function DiagSection({ title, children }: { title: string; children: Reac
   )
 }
 
-export const Toned = ({ tone, children }: { tone: Tone; children: ReactNode }) => (
-  <span className={`diagnostics-tone ${TONE_CLASS[tone]}`}>{children}</span>
+export const Toned = ({ tone = '', children }: { tone?: Tone | ''; children: ReactNode }) => (
+  <span className={`diagnostics-tone ${tone}`}>{children}</span>
 )
 
 export const DiagRow = ({
   label,
   value,
-  tone = 'plain',
+  tone,
   mono = false,
 }: {
   label: string
@@ -46,9 +39,9 @@ export const DiagRow = ({
   </div>
 )
 
-const GLYPHS = { ok: CircleCheck, warn: TriangleAlert, fail: CircleX }
+const GLYPHS = { success: CircleCheck, warning: TriangleAlert, error: CircleX }
 
-export function StatusGlyph({ tone }: { tone: Exclude<Tone, 'plain'> }) {
+export function StatusGlyph({ tone }: { tone: Tone }) {
   const Glyph = GLYPHS[tone]
   return (
     <Toned tone={tone}>

@@ -57,12 +57,12 @@ function AgentBinary({ report: { vellBinary: binary, vellVersion } }: SectionPro
       <DiagRow
         label={t('diagnostics.fields.binaryFound')}
         value={yesNo(binary.found)}
-        tone={binary.found ? 'ok' : 'fail'}
+        tone={binary.found ? 'success' : 'error'}
       />
       <DiagRow
         label={t('diagnostics.fields.engineVersion', { agent })}
         value={vellVersion ?? t('diagnostics.fields.unknownVersion')}
-        tone={vellVersion === null ? 'warn' : 'plain'}
+        tone={vellVersion === null ? 'warning' : undefined}
       />
       <DiagRow label={t('diagnostics.fields.script')} value={binary.script} mono />
       <DiagRow
@@ -73,7 +73,7 @@ function AgentBinary({ report: { vellBinary: binary, vellVersion } }: SectionPro
         <DiagRow
           label={t('diagnostics.fields.nodeBinary')}
           value={binary.nodeBinary}
-          tone={binary.nodeFound ? 'plain' : 'fail'}
+          tone={binary.nodeFound ? undefined : 'error'}
           mono
         />
       )}
@@ -93,13 +93,13 @@ function Workspaces({ report: { workspaces } }: SectionProps) {
       {workspaces.length === 0 && <p className="muted">{t('diagnostics.noWorkspaces')}</p>}
       {workspaces.map(({ id, name, path, pathExists, trusted, vellStatus }) => (
         <div key={id} className="diagnostics-line">
-          <StatusGlyph tone={pathExists ? 'ok' : 'fail'} />
+          <StatusGlyph tone={pathExists ? 'success' : 'error'} />
           <span>{name}</span>
           <span className="mono small muted truncate" title={path}>
             {path}
           </span>
-          {!pathExists && <Toned tone="fail">{t('diagnostics.workspacePathMissing')}</Toned>}
-          {trusted && <Toned tone="ok">{t('diagnostics.workspaceTrustedBadge')}</Toned>}
+          {!pathExists && <Toned tone="error">{t('diagnostics.workspacePathMissing')}</Toned>}
+          {trusted && <Toned tone="success">{t('diagnostics.workspaceTrustedBadge')}</Toned>}
           <span className="muted">{processStatusLabel(vellStatus, t)}</span>
         </div>
       ))}
@@ -108,12 +108,15 @@ function Workspaces({ report: { workspaces } }: SectionProps) {
 }
 
 const KEY_STATES = {
-  literal: { label: 'diagnostics.keyState.literal', tone: 'ok' },
-  'env-set': { label: 'diagnostics.keyState.envSet', tone: 'ok' },
-  'env-missing': { label: 'diagnostics.keyState.envMissing', tone: 'fail' },
-  shell: { label: 'diagnostics.keyState.shell', tone: 'plain' },
-  none: { label: 'diagnostics.keyState.none', tone: 'plain' },
-} as const satisfies Record<ProviderKeySummary['keyState'], { label: string; tone: Tone }>
+  literal: { label: 'diagnostics.keyState.literal', tone: 'success' },
+  'env-set': { label: 'diagnostics.keyState.envSet', tone: 'success' },
+  'env-missing': { label: 'diagnostics.keyState.envMissing', tone: 'error' },
+  shell: { label: 'diagnostics.keyState.shell', tone: undefined },
+  none: { label: 'diagnostics.keyState.none', tone: undefined },
+} as const satisfies Record<
+  ProviderKeySummary['keyState'],
+  { label: string; tone: Tone | undefined }
+>
 
 function Providers({ report: { providers, providersError } }: SectionProps) {
   const { t } = useTranslation()
@@ -121,7 +124,7 @@ function Providers({ report: { providers, providersError } }: SectionProps) {
     <DiagSection title={t('diagnostics.sections.providers')}>
       {providersError ? (
         <div className="diagnostics-line">
-          <StatusGlyph tone="warn" />
+          <StatusGlyph tone="warning" />
           {providersError}
         </div>
       ) : (
@@ -131,7 +134,7 @@ function Providers({ report: { providers, providersError } }: SectionProps) {
         const { label, tone } = KEY_STATES[keyState]
         return (
           <div key={name} className="diagnostics-line">
-            <StatusGlyph tone={tone === 'plain' ? 'ok' : tone} />
+            <StatusGlyph tone={tone ?? 'success'} />
             <span>{name}</span>
             <span className="muted">
               {t('diagnostics.providerModelCount', { count: modelCount })}
@@ -164,7 +167,7 @@ function Permissions({ report: { permissions } }: SectionProps) {
             error: globalRulesError ?? t('diagnostics.fields.unknownError'),
           })
         }
-        tone={globalRuleCount === null ? 'fail' : 'plain'}
+        tone={globalRuleCount === null ? 'error' : undefined}
       />
       <DiagRow
         label={t('diagnostics.fields.workspaceRules')}
@@ -182,7 +185,7 @@ function Permissions({ report: { permissions } }: SectionProps) {
           value={t(
             trusted ? 'diagnostics.workspaceTrustedBadge' : 'diagnostics.workspaceNotTrustedBadge',
           )}
-          tone={hasAllowRules && !trusted ? 'warn' : 'plain'}
+          tone={hasAllowRules && !trusted ? 'warning' : undefined}
         />
       )}
     </DiagSection>
@@ -198,7 +201,7 @@ function Storage({ report: { storage } }: SectionProps) {
       <DiagRow
         label={t('diagnostics.fields.sessionsRoot')}
         value={storage.sessionsRoot}
-        tone={storage.sessionsRootExists ? 'plain' : 'warn'}
+        tone={storage.sessionsRootExists ? undefined : 'warning'}
         mono
       />
     </DiagSection>

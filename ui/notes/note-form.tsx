@@ -1,6 +1,6 @@
-import { useEffect, useId, useRef, useState } from 'react'
+import { useEffect, useId, useRef } from 'react'
 import type { NoteInput } from '../../shared/types/sessions'
-import { formatIpcError } from '../failures'
+import { useAction } from '../controls/use-action'
 import { useTranslation } from '../i18n'
 import { GLOBAL_SCOPE, parseTags } from '../model/notes/find-notes'
 import type { NoteDraft } from '../store/views/notes'
@@ -26,26 +26,18 @@ export function NoteForm({
   const id = useId()
   const titleField = useRef<HTMLInputElement>(null)
   const { title, body, tags, scope } = draft
-  const [error, setError] = useState<string | null>(null)
-  const [isSaving, setSaving] = useState(false)
+  const { isBusy, error, act } = useAction()
   const heading = t(draft.noteId ? 'notes.form.editHeading' : 'notes.newNoteButton')
   const isComplete = title.trim() !== '' && body.trim() !== ''
 
   useEffect(() => titleField.current?.focus(), [])
 
-  async function save() {
-    setError(null)
-    setSaving(true)
-    try {
-      await onSubmit({ title: title.trim(), body: body.trim(), tags: parseTags(tags), scope })
-    } catch (failure) {
-      setError(formatIpcError(failure) || t('notes.form.saveFailed'))
-      setSaving(false)
-    }
-  }
+  const save = () =>
+    act(() => onSubmit({ title: title.trim(), body: body.trim(), tags: parseTags(tags), scope }))
 
   return (
-    <section className="page notes note-form" aria-label={heading}>
+    // Saved, the draft goes: nothing may be added to it meanwhile.
+    <section className="page notes note-form" aria-label={heading} inert={isBusy}>
       <header className="page-heading notes-header">
         <h1>{heading}</h1>
       </header>
@@ -94,7 +86,7 @@ export function NoteForm({
         </div>
         {error !== null && (
           <p role="alert" className="notice error">
-            {error}
+            {error || t('notes.form.saveFailed')}
           </p>
         )}
       </div>
@@ -102,8 +94,8 @@ export function NoteForm({
         <button type="button" onClick={onCancel}>
           {t('common.cancel')}
         </button>
-        <button type="button" className="primary" disabled={!isComplete || isSaving} onClick={save}>
-          {t(isSaving ? 'notes.form.saving' : 'common.save')}
+        <button type="button" className="primary" disabled={!isComplete || isBusy} onClick={save}>
+          {t(isBusy ? 'notes.form.saving' : 'common.save')}
         </button>
       </footer>
     </section>

@@ -58,7 +58,7 @@ export function NotesPanel() {
         onBack={() => setReadId(null)}
         onInsert={() => insertPrompt(read.body)}
         onEdit={() => edit(read)}
-        onDelete={() => deleteNote(read.id).then(() => setReadId(null), keepNote)}
+        onDelete={() => deleteNote(read.id).catch(keepNote)}
       />
     )
   }

@@ -2,7 +2,8 @@ import { Puzzle } from 'lucide-react'
 import { memo } from 'react'
 import type { SkillInfo } from '../../shared/types/extensions'
 import { useTranslation } from '../i18n'
-import { isRpcSkillPath, type SkillSource, SOURCE_LABEL_KEYS } from '../model/skills/skill-sources'
+import { type SkillSource, SOURCE_LABEL_KEYS } from '../model/skills/skill-sources'
+import { SkillPlace } from '../skills/skill-place'
 
 const SKILL_SOURCE_STYLE: Record<SkillSource, string> = {
   global: 'package-type',
@@ -35,13 +36,7 @@ export const SkillsTab = memo(function SkillsTab({ skills }: { skills: SkillInfo
               </span>
             </span>
             <span className="package-description">{description}</span>
-            {isRpcSkillPath(path) ? (
-              <span className="muted small">{t('skills.providedByPlugin')}</span>
-            ) : (
-              <span className="truncate muted small mono" title={path}>
-                {path}
-              </span>
-            )}
+            <SkillPlace path={path} />
           </div>
         </li>
       ))}

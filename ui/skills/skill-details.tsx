@@ -3,10 +3,12 @@ import { useEffect, useState } from 'react'
 import type { SkillInfo } from '../../shared/types/extensions'
 import type { SkillGroup } from '../../shared/types/settings'
 import { MarkdownRenderer } from '../chat/markdown/markdown-renderer'
+import { invocationToken } from '../commands/catalogue'
 import { useTranslation } from '../i18n'
 import { assignSkillToGroup, skillGroupIdOf } from '../model/skills/skill-groups'
 import { isRpcSkillPath } from '../model/skills/skill-sources'
 import { useAppStore } from '../store'
+import { SkillPlace } from './skill-place'
 
 const NO_GROUP_VALUE = ''
 const NEW_GROUP_VALUE = 'new-group'
@@ -68,7 +70,7 @@ export function SkillDetails({
   }
   function run() {
     const { insertPrompt, setCurrentView } = useAppStore.getState()
-    insertPrompt(`/skill:${name} `, true)
+    insertPrompt(invocationToken(name, 'skill'), true)
     setCurrentView('chat')
   }
 
@@ -77,13 +79,7 @@ export function SkillDetails({
       <header>
         <div>
           <h2 className="truncate">{name}</h2>
-          {isRpcSkillPath(path) ? (
-            <span className="muted small">{t('skills.providedByPlugin')}</span>
-          ) : (
-            <span className="truncate muted small mono" title={path}>
-              {path}
-            </span>
-          )}
+          <SkillPlace path={path} />
         </div>
         <select
           aria-label={t('skills.groups.groupLabel')}

@@ -1,6 +1,6 @@
 import './skills.css'
 import { FolderPlus, RefreshCw, Sparkles } from 'lucide-react'
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { IconButton } from '../controls/icon-button'
 import { SearchField } from '../controls/search-field'
 import { useTranslation } from '../i18n'
@@ -26,7 +26,7 @@ export function SkillsPanel() {
   const [selectedName, setSelectedName] = useState<string | null>(null)
   const [query, setQuery] = useState('')
   const [newGroup, setNewGroup] = useState<NewGroup | null>(null)
-  const askForGroup = useCallback(() => setNewGroup({ skill: null }), [])
+  const askForGroup = () => setNewGroup({ skill: null })
   const selected = skills.find((skill) => skill.name === selectedName)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each has skills of its own

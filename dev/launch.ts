@@ -17,6 +17,8 @@ export interface LaunchOptions {
   env?: NodeJS.ProcessEnv
   /** Takes up what an earlier run left; else everything starts empty. */
   home?: string
+  /** How long it runs before anybody looks: being watched from the first moment slows a start. */
+  unwatchedMs?: number
   /** Leaves the home folder to a later run. */
   keepHome?: boolean
 }
@@ -113,7 +115,9 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
     if (!options.keepHome) rmSync(home, { recursive: true, force: true, maxRetries: 10 })
   }
   try {
-    browser = await chromium.connectOverCDP(await debugAddress(join(dataDir, 'browser'), child))
+    const address = await debugAddress(join(dataDir, 'browser'), child)
+    if (options.unwatchedMs) await sleep(options.unwatchedMs)
+    browser = await chromium.connectOverCDP(address)
     const page = await applicationPage(browser)
     return { page, browser, process: child, home, dataDir, output: () => output, end }
   } catch (error) {

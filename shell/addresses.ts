@@ -3,6 +3,11 @@
  * from `file:` neither modules nor workers. The path stays whole, so both forms map one to one.
  */
 const PAGE_ORIGIN = 'https://page.invalid'
+/**
+ * What a window begins with. Its origin makes the browser start the process that the page will use;
+ * only one that waits for its page for long gets to show it.
+ */
+export const BLANK_PAGE = `${PAGE_ORIGIN}/`
 const GUEST_DOMAIN = 'preview.invalid'
 
 const slug = (partition: string) => partition.toLowerCase().replace(/[^a-z0-9]+/g, '-') || 'default'

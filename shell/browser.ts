@@ -1,5 +1,6 @@
 import { EventEmitter, once } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
+import { BLANK_PAGE } from './addresses'
 import { type Chromium, type LaunchOptions, launchChromium } from './chromium'
 import type { DevTools, PageTarget } from './devtools'
 import { serveRequests } from './network'
@@ -11,8 +12,6 @@ const PERMISSIONS: Protocol.Browser.PermissionType[] = [
   'clipboardSanitizedWrite',
   'notifications',
 ]
-
-const START_PAGE = 'data:text/html,<title> </title><style>:root{color-scheme:dark}</style>'
 
 type Settings = Pick<LaunchOptions, 'profileDir' | 'name' | 'switches'>
 
@@ -28,7 +27,7 @@ class Browser extends EventEmitter {
   /** Starts with a first window, which waits for whoever opens one. */
   start(settings: Settings): void {
     this.settings = settings
-    const chromium = launchChromium({ ...settings, url: START_PAGE, width: 1400, height: 900 })
+    const chromium = launchChromium({ ...settings, url: BLANK_PAGE, width: 1400, height: 900 })
     this.chromium = chromium
     const ended = new Promise<never>((_, reject) => {
       chromium.process.once('error', reject)
@@ -62,6 +61,10 @@ class Browser extends EventEmitter {
         if (hasFirst) void this.closeStranger(devtools, targetId)
         else this.own.add(targetId)
         hasFirst = true
+        // Nobody answered the browser's own request for it, and an error would stand there.
+        if (this.startTarget) {
+          devtools.send('Page.navigate', { url: BLANK_PAGE }, sessionId).catch(() => {})
+        }
         resolve({ devtools, sessionId, targetId })
       })
     })

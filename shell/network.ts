@@ -3,7 +3,7 @@ import { dirname, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Protocol } from 'devtools-protocol'
 import { lookup } from 'mrmime'
-import { isGuestAddress, isPageAddress, toAppUrl } from './addresses'
+import { BLANK_PAGE, isGuestAddress, isPageAddress, toAppUrl } from './addresses'
 import type { Guest } from './contents'
 import type { DevTools } from './devtools'
 import { PARCEL_PATH } from './messages'
@@ -31,6 +31,12 @@ const withGuests = (html: Buffer): Buffer =>
       ),
   )
 
+const blankPage: Reply = {
+  status: 200,
+  headers: [['content-type', 'text/html']],
+  body: Buffer.from('<title> </title><style>:root{color-scheme:dark}</style>'),
+}
+
 /** Only the page itself gets what is meant for it, not a frame inside it. */
 function answerParcel({ frameId, request }: Paused): Reply | undefined {
   const { pathname } = new URL(request.url)
@@ -41,6 +47,7 @@ function answerParcel({ frameId, request }: Paused): Reply | undefined {
 }
 
 async function readReply(url: string): Promise<Reply> {
+  if (url === BLANK_PAGE) return blankPage
   const { pathname } = new URL(url)
   const path = fileURLToPath(`file://${pathname}`)
   const isPage = isPageAddress(url)
@@ -100,6 +107,7 @@ async function answer(devtools: DevTools, paused: Paused): Promise<void> {
     await devtools.send('Fetch.continueRequest', { requestId })
     return
   }
+  await pageOf(paused.frameId)?.prepared
   const { status, headers = [], body } = reply
   await devtools.send('Fetch.fulfillRequest', {
     requestId,

@@ -1,6 +1,6 @@
 import { pathToFileURL } from 'node:url'
 import type { WebContents, WebPreferences } from 'electron'
-import { toAppUrl, toBrowserUrl } from './addresses'
+import { BLANK_PAGE, isPageAddress, toAppUrl, toBrowserUrl } from './addresses'
 import { Contents, created, type Guest, type OpenHandler } from './contents'
 import type { DevTools, Events, PageTarget } from './devtools'
 import { answerInvoke, takeMessage } from './ipc-main'
@@ -37,6 +37,8 @@ export class PageContents
   private ownNavigations = 0
   private target: PageTarget | null = null
   private readonly attached: Promise<PageTarget>
+  /** The browser forgets what a page overtakes, so none may come before the bridge is in. */
+  prepared: Promise<unknown> = Promise.resolve()
   private readonly services: Services
   private address = 'about:blank'
   private mainContext: number | null = null
@@ -80,13 +82,12 @@ export class PageContents
 
   async loadURL(url: string): Promise<void> {
     const { devtools, sessionId } = await this.attached
+    const address = toBrowserUrl(url)
+    // The page's own files wait until it is prepared; meanwhile the browser gets ready for them.
+    if (!isPageAddress(address)) await this.prepared
     const loaded = new Promise<void>((resolve) => this.once('did-finish-load', resolve))
     this.ownNavigations += 1
-    const { errorText } = await devtools.send(
-      'Page.navigate',
-      { url: toBrowserUrl(url) },
-      sessionId,
-    )
+    const { errorText } = await devtools.send('Page.navigate', { url: address }, sessionId)
     if (errorText) throw new Error(`${errorText} loading '${url}'`)
     await loaded
   }
@@ -141,6 +142,7 @@ export class PageContents
   }
 
   allowsNavigationTo(url: string): boolean {
+    if (url === BLANK_PAGE && !this.hasPage) return true
     if (this.ownNavigations > 0) {
       this.ownNavigations -= 1
       return true
@@ -183,12 +185,11 @@ export class PageContents
       .catch(() => {})
   }
 
-  private async attach(target: PageTarget): Promise<PageTarget> {
+  private attach(target: PageTarget): PageTarget {
     this.target = target
     const { devtools, sessionId } = target
     this.listen(devtools, sessionId)
-    // The browser forgets what a navigation overtakes, so none may start before these are in.
-    await Promise.all([
+    this.prepared = Promise.all([
       devtools.send('Page.enable', {}, sessionId),
       devtools.send('Runtime.enable', undefined, sessionId),
       devtools.send('Runtime.addBinding', { name: BINDING }, sessionId),
@@ -199,6 +200,7 @@ export class PageContents
       ),
       this.prepareWorkers(target),
     ])
+    this.prepared.catch(() => {})
     return target
   }
 
@@ -235,7 +237,7 @@ export class PageContents
     on('Page.frameNavigated', ({ frame }) => {
       if (!isMain(frame.id)) return
       this.address = frame.url + (frame.urlFragment ?? '')
-      this.hasPage ||= !/^(about|data):/.test(frame.url)
+      this.hasPage ||= frame.url !== BLANK_PAGE && !/^(about|chrome-error):/.test(frame.url)
       this.emit('did-navigate')
     })
     on('Page.navigatedWithinDocument', ({ frameId, url }) => {

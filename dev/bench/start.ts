@@ -1,41 +1,36 @@
-import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { launchChromium } from '../../shell/chromium'
 import { buildIfChanged } from '../fresh-build'
 import { createHome, launch } from '../launch'
 import { ROOT } from '../root'
 import { atMost, type Figure, median, toKnow } from './support/figures'
 
-/** What an empty window costs on this machine. */
-async function openEmptyWindow(): Promise<number> {
-  const profileDir = mkdtempSync(join(tmpdir(), 'profile-'))
-  const start = Date.now()
-  const { process: child, devtools } = launchChromium({
-    profileDir,
-    url: 'data:text/html,empty',
-    name: 'empty',
-    width: 1400,
-    height: 900,
-    switches: [],
-  })
-  const opened = new Promise<void>((resolve) =>
-    devtools.on('Target.attachedToTarget', () => resolve()),
+const UNWATCHED_MS = 1500
+
+/** The least that can be started: a window with a single word. */
+function createEmptyApplication(appDir: string): void {
+  const dist = join(appDir, 'dist')
+  mkdirSync(dist)
+  symlinkSync(join(ROOT, 'dist', 'node_modules'), join(dist, 'node_modules'), 'junction')
+  writeFileSync(join(appDir, 'package.json'), '{ "type": "module", "main": "dist/main.js" }')
+  writeFileSync(join(dist, 'index.html'), '<div id="root"><p>empty</p></div>')
+  writeFileSync(
+    join(dist, 'main.js'),
+    `import { fileURLToPath } from 'node:url'
+    import { app, BrowserWindow } from 'electron'
+    app.setPath('userData', process.env.VELL_DESKTOP_USER_DATA_DIR)
+    const page = fileURLToPath(new URL('index.html', import.meta.url))
+    app.whenReady().then(() => new BrowserWindow({ width: 1400, height: 900 }).loadFile(page))`,
   )
-  await devtools.send('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: false,
-    flatten: true,
-    filter: [{ type: 'page' }],
-  })
-  await opened
-  const elapsed = Date.now() - start
-  const exit = once(child, 'exit')
-  await devtools.send('Browser.close')
-  await exit
-  rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 })
-  return elapsed
 }
 
 /** What the page waits for before it first draws, in megabytes. */
@@ -46,9 +41,10 @@ function firstScript(): number {
   return scripts.reduce((sum, path) => sum + statSync(join(folder, path)).size, 0) / 1e6
 }
 
-async function openApplication(home: string): Promise<number> {
+/** Milliseconds until the window of an application shows something. */
+async function timeToPaint(appDir: string, home: string): Promise<number> {
   const start = Date.now()
-  const app = await launch({ appDir: ROOT, home, keepHome: true })
+  const app = await launch({ appDir, home, keepHome: true, unwatchedMs: UNWATCHED_MS })
   const painted = await app.page.evaluate(async () => {
     for (;;) {
       const [paint] = performance.getEntriesByName('first-contentful-paint')
@@ -62,24 +58,28 @@ async function openApplication(home: string): Promise<number> {
 
 export default async function measureStart(): Promise<Figure[]> {
   await buildIfChanged()
-  const home = createHome()
+  const empty = mkdtempSync(join(tmpdir(), 'empty-'))
+  const [emptyHome, home] = [createHome(), createHome()]
   try {
-    await openApplication(home)
+    createEmptyApplication(empty)
+    await timeToPaint(empty, emptyHome)
+    await timeToPaint(ROOT, home)
     const full = []
     // Each against the empty window right before it, when the machine was as busy.
     const ratios = []
     for (let round = 0; round < 5; round++) {
-      const emptyMs = await openEmptyWindow()
-      const fullMs = await openApplication(home)
+      const emptyMs = await timeToPaint(empty, emptyHome)
+      const fullMs = await timeToPaint(ROOT, home)
       full.push(fullMs)
       ratios.push(fullMs / emptyMs)
     }
     return [
       toKnow('ms until the page has painted', Math.min(...full)),
-      atMost('of them over an empty window', median(ratios), 2),
+      atMost('of them over an empty window', median(ratios), 1.5),
       atMost('MB of script before the page draws', firstScript(), 0.95),
     ]
   } finally {
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    for (const folder of [empty, emptyHome, home])
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 }

@@ -5,7 +5,7 @@ import { waitForEndingInstance } from './ending-instance'
 import { giveUp } from './give-up'
 
 // Only what must be settled before the shell is ready: it opens while the rest still loads. Switches
-// for its command line and schemes that the page may use belong here too.
+// for its command line and schemes that the page may use belong here too; nothing that reads texts.
 
 // Without one, sessions would end up in the folders that agents work in.
 if (!process.env.HOME && !process.env.USERPROFILE) process.env.HOME = userInfo().homedir

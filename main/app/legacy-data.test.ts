@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { migrateLegacyGuiData } from './data-directory'
+import { migrateLegacyGuiData } from './legacy-data'
 
 test('older files are taken over from the first place that has them', async () => {
   const root = await mkdtemp(join(tmpdir(), 'migrate-'))

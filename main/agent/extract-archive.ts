@@ -1,23 +1,17 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join, posix } from 'node:path'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
-import { readTarEntries, type TarEntry, unpackGzip, unpackGzipSync } from './tar-archive'
+import { readTarEntries, type TarEntry, unpackGzip } from './tar-archive'
 
 const EXTRACTION_CONCURRENCY = 32
 
-export interface ExtractOptions {
-  /** Drop the archive's top folder. Default true. */
-  stripTopLevel?: boolean
-}
-
 /** Where an entry goes below the target folder; null when it may go nowhere. */
-export function archivePathForInstall(name: string, stripTopLevel: boolean): string | null {
+export function archivePathForInstall(name: string): string | null {
   const path = posix.normalize(name.replaceAll('\\', '/').replace(/^\.\//, ''))
   if (path.startsWith('/') || /^[a-z]:/i.test(path)) return null
   const parts = path.split('/').filter((part) => part && part !== '.')
   if (parts.includes('..')) return null
-  return parts.slice(stripTopLevel ? 1 : 0).join('/') || null
+  return parts.slice(1).join('/') || null
 }
 
 interface Plan {
@@ -26,15 +20,11 @@ interface Plan {
 }
 
 /** Reads the archive to its end, so that a damaged or oversized one fails before anything is written. */
-function planExtraction(
-  tar: Buffer,
-  targetDir: string,
-  { stripTopLevel = true }: ExtractOptions,
-): Plan {
+function planExtraction(tar: Buffer, targetDir: string): Plan {
   const folders = new Set([targetDir])
   const files = new Map<string, TarEntry>()
   for (const entry of readTarEntries(tar)) {
-    const relative = archivePathForInstall(entry.path, stripTopLevel)
+    const relative = archivePathForInstall(entry.path)
     if (!relative) continue
     const path = join(targetDir, relative)
     if (entry.type === 'directory') {
@@ -47,29 +37,11 @@ function planExtraction(
   return { folders: [...folders], files: [...files] }
 }
 
-/** Unpacks a gzipped tar archive and answers the number of files written. */
-export function extractTarGz(
-  archive: Uint8Array,
-  targetDir: string,
-  options: ExtractOptions = {},
-): number {
-  const { folders, files } = planExtraction(unpackGzipSync(archive), targetDir, options)
-  for (const folder of folders) mkdirSync(folder, { recursive: true })
-  for (const [path, { data, mode }] of files) writeFileSync(path, data!, { mode })
-  return files.length
-}
-
-export async function extractTarGzAsync(
-  archive: Uint8Array,
-  targetDir: string,
-  {
-    concurrency = EXTRACTION_CONCURRENCY,
-    ...options
-  }: ExtractOptions & { concurrency?: number } = {},
-): Promise<number> {
-  const { folders, files } = planExtraction(await unpackGzip(archive), targetDir, options)
+/** Unpacks a gzipped tar archive without its top folder; answers the number of files written. */
+export async function extractTarGz(archive: Uint8Array, targetDir: string): Promise<number> {
+  const { folders, files } = planExtraction(await unpackGzip(archive), targetDir)
   for (const folder of folders) await mkdir(folder, { recursive: true })
-  await mapWithConcurrency(files, concurrency, ([path, { data, mode }]) =>
+  await mapWithConcurrency(files, EXTRACTION_CONCURRENCY, ([path, { data, mode }]) =>
     writeFile(path, data!, { mode }),
   )
   return files.length

@@ -13,7 +13,7 @@ import { dirname, join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { readBundledVellPackage } from './bundle-manifest'
-import { archivePathForInstall, extractTarGz, extractTarGzAsync } from './extract-archive'
+import { archivePathForInstall, extractTarGz } from './extract-archive'
 import { VELL_CLI_REL } from './install-layout'
 import { VellPackageService } from './shipped-release'
 
@@ -52,17 +52,14 @@ test.each([
   ['package/./a//b', 'a/b'],
   ['./package/a/../b', 'b'],
 ])('%s is written as %s', (name, path) => {
-  expect(archivePathForInstall(name, true)).toBe(path)
+  expect(archivePathForInstall(name)).toBe(path)
 })
 
-describe.each([
-  ['extractTarGz', async (bytes: Buffer, target: string) => extractTarGz(bytes, target)],
-  ['extractTarGzAsync', extractTarGzAsync],
-])('%s', (_, extract) => {
+describe('an archive', () => {
   test('writes files inside the target alone, whatever the archive asks for', async () => {
     const long = `package/${'deep/'.repeat(30)}name.txt`
     const target = join(dir, 'target')
-    const written = await extract(
+    const written = await extractTarGz(
       archive(
         { name: 'package/link', type: '2' },
         { name: 'package/../../escape', data: 'x' },
@@ -92,8 +89,8 @@ describe.each([
     ['tar entry is too large', { name: 'package/b', size: 256 * 1024 * 1024 + 1 }],
   ])('%s: nothing is written', async (message, bad) => {
     const bytes = archive({ name: 'package/a', data: 'a' }, bad)
-    await expect(extract(bytes, join(dir, 'target'))).rejects.toThrow(message)
-    await expect(extract(Buffer.from('no'), join(dir, 'target'))).rejects.toThrow(
+    await expect(extractTarGz(bytes, join(dir, 'target'))).rejects.toThrow(message)
+    await expect(extractTarGz(Buffer.from('no'), join(dir, 'target'))).rejects.toThrow(
       'not a gzipped tar archive',
     )
     expect(readdirSync(dir)).toEqual([])

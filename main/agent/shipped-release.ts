@@ -13,7 +13,7 @@ import {
   readBundledArchive,
 } from './bundle-manifest'
 import { getVellCli, resetVellResolution } from './cli'
-import { extractTarGzAsync } from './extract-archive'
+import { extractTarGz } from './extract-archive'
 import {
   APP_RELEASE_PATTERN,
   VELL_AGENT_PACKAGE_NAME,
@@ -116,7 +116,7 @@ export class VellPackageService {
       await removeEntries(releases, (name) =>
         RESIDUE_PREFIXES.some((prefix) => name.startsWith(prefix)),
       )
-      await extractTarGzAsync(await readBundledArchive(release), staging)
+      await extractTarGz(await readBundledArchive(release), staging)
       if (!existsSync(join(staging, VELL_CLI_REL))) {
         throw new Error(`installed package has no ${VELL_AGENT_PACKAGE_NAME} cli.js`)
       }

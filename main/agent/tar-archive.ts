@@ -1,5 +1,5 @@
 import { promisify } from 'node:util'
-import { gunzip, gunzipSync } from 'node:zlib'
+import { gunzip } from 'node:zlib'
 
 const BLOCK_SIZE = 512
 const DEFAULT_FILE_MODE = 0o644
@@ -87,25 +87,12 @@ export function* readTarEntries(tar: Buffer): Generator<TarEntry> {
   }
 }
 
-function asArchiveError(error: unknown): TarArchiveError {
-  const tooLarge = (error as NodeJS.ErrnoException).code === 'ERR_BUFFER_TOO_LARGE'
-  return new TarArchiveError(tooLarge ? 'tar archive is too large' : 'not a gzipped tar archive')
-}
-
-const gunzipLimits = { maxOutputLength: MAX_TAR_BYTES }
-
-export function unpackGzipSync(archive: Uint8Array): Buffer {
-  try {
-    return gunzipSync(archive, gunzipLimits)
-  } catch (error) {
-    throw asArchiveError(error)
-  }
-}
-
 export async function unpackGzip(archive: Uint8Array): Promise<Buffer> {
   try {
-    return await promisify<Uint8Array, object, Buffer>(gunzip)(archive, gunzipLimits)
+    const limits = { maxOutputLength: MAX_TAR_BYTES }
+    return await promisify<Uint8Array, object, Buffer>(gunzip)(archive, limits)
   } catch (error) {
-    throw asArchiveError(error)
+    const tooLarge = (error as NodeJS.ErrnoException).code === 'ERR_BUFFER_TOO_LARGE'
+    throw new TarArchiveError(tooLarge ? 'tar archive is too large' : 'not a gzipped tar archive')
   }
 }

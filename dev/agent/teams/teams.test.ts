@@ -17,7 +17,7 @@ const agents: ReturnType<typeof talkTo>[] = []
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), 'practice-teams-'))
   const bundle = readBundle(join(ROOT, 'resources', 'vell-agent-teams'))
-  extractTarGz(await readBundledArchive(bundle!), join(home, 'package'))
+  await extractTarGz(await readBundledArchive(bundle!), join(home, 'package'))
   extension = join(home, 'package', 'extensions', 'teams', 'index.ts')
 })
 afterEach(() => {

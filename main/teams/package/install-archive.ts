@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { extractTarGzAsync } from '../../agent/extract-archive'
+import { extractTarGz } from '../../agent/extract-archive'
 import { appLog } from '../../base/app-log'
 import { swapFolder } from '../../base/swap-folder'
 import {
@@ -50,7 +50,7 @@ export async function installArchive(
   try {
     await mkdir(npmRoot, { recursive: true })
     await ensureNpmProject(npmRoot)
-    await extractTarGzAsync(archive, staging)
+    await extractTarGz(archive, staging)
     if (!existsSync(join(staging, TEAMS_EXTENSION_ENTRY))) {
       throw new Error('installed package has no extensions/teams/index.ts')
     }

@@ -1,31 +1,25 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { StringDecoder } from 'node:string_decoder'
 import type { VellStartOptions } from '../../shared/types/agent'
+import { afterOutput } from '../base/processes'
 import { buildVellChildEnv } from './child-temp'
 import type { VellCli } from './cli'
-import { toSpawnCommand } from './cmd-quoting'
-import { buildVellArgs, buildVellInvocation } from './invocation'
+import { buildVellArgs, vellCommand } from './invocation'
 import { followGroups } from './process-groups'
 import { hasExited, terminateTree } from './process-tree'
-import { buildVellRunEnv } from './run-environment'
-
-/** How long the pipes of an ended child may stay open before its exit is reported anyway. */
-const DRAIN_TIMEOUT_MS = 500
 
 /** Starts an agent at the head of a process group of its own. */
 export function spawnAgent(cli: VellCli, options: VellStartOptions): ChildProcess {
-  const invocation = buildVellInvocation(cli, buildVellArgs(options))
-  const { file, args, windowsVerbatimArguments } = toSpawnCommand(cli.needsShell, invocation)
+  const baseEnv = { ...process.env, ...buildVellChildEnv(), ...options.env }
+  const { file, args, options: run } = vellCommand(cli, buildVellArgs(options), baseEnv)
   console.log('[Vell] Spawning with cwd:', options.cwd ?? process.cwd())
   console.log('[Vell] Spawn argv     :', [file, ...args])
-  const base = { ...process.env, ...buildVellChildEnv(), ...options.env }
   const child = spawn(file, args, {
+    ...run,
     cwd: options.cwd || undefined,
-    env: buildVellRunEnv(cli.needsShell, base, cli.appAsNode),
     // On Windows a new group would open a console window.
     detached: process.platform !== 'win32',
     windowsHide: true,
-    windowsVerbatimArguments,
   })
   followGroups(child)
   // One that crashes leaves others behind.
@@ -51,28 +45,10 @@ export function followChild(child: ChildProcess, listeners: ChildListeners): () 
   const onErrorData = (chunk: Buffer) => reportErrorText(decoder.write(chunk))
   const onErrorEnd = () => reportErrorText(decoder.end())
 
-  let drain: NodeJS.Timeout | undefined
-  const onExit = (code: number | null, signal: NodeJS.Signals | null) => {
-    let last: NodeJS.Immediate | undefined
-    const report = () => {
-      clearTimeout(drain)
-      clearImmediate(last)
-      child.off('close', report)
-      listeners.onExit(code, signal)
-    }
-    child.once('close', report)
-    // A process that the child left behind may hold its pipes open.
-    // After a pause of ours, what the child wrote is read before its exit is told.
-    drain = setTimeout(() => {
-      last = setImmediate(report)
-    }, DRAIN_TIMEOUT_MS)
-    cancelExit = () => {
-      clearTimeout(drain)
-      clearImmediate(last)
-      child.off('close', report)
-    }
-  }
   let cancelExit = () => {}
+  const onExit = (code: number | null, signal: NodeJS.Signals | null) => {
+    cancelExit = afterOutput(child, () => listeners.onExit(code, signal))
+  }
 
   child.stdout?.on('data', listeners.onOutput).on('end', listeners.onOutputEnd)
   child.stderr?.on('data', onErrorData).on('end', onErrorEnd)

@@ -1,5 +1,7 @@
 import type { VellStartOptions } from '../../shared/types/agent'
-import { escapeCmdSpawn, type Invocation } from './cmd-quoting'
+import type { VellCli } from './cli'
+import { escapeCmdSpawn, type Invocation, toSpawnCommand } from './cmd-quoting'
+import { buildVellRunEnv } from './run-environment'
 
 const MODE_FLAG = '--mode'
 const RPC_MODE = 'rpc'
@@ -36,18 +38,23 @@ export function buildVellArgs(options: VellStartOptions): string[] {
   return [...args, ...extra]
 }
 
-export interface RunnableCli {
-  script: string
-  node: string
-  /** Run `node` with the script as its first argument. */
-  useNode: boolean
-  /** The script is a Windows shim that only cmd.exe can run. */
-  needsShell: boolean
-}
+type RunnableCli = Pick<VellCli, 'script' | 'node' | 'useNode' | 'needsShell'>
 
 /** Program and arguments of an agent run, quoted for cmd.exe when it goes through it. */
 export function buildVellInvocation(cli: RunnableCli, args: string[]): Invocation {
   return cli.useNode
     ? escapeCmdSpawn(cli.needsShell, cli.node, [cli.script, ...args])
     : escapeCmdSpawn(cli.needsShell, cli.script, args)
+}
+
+/** How to run the agent's command line. */
+export function vellCommand(
+  cli: RunnableCli & Pick<VellCli, 'appAsNode'>,
+  cliArgs: string[],
+  baseEnv = process.env,
+) {
+  const invocation = buildVellInvocation(cli, cliArgs)
+  const { file, args, windowsVerbatimArguments } = toSpawnCommand(cli.needsShell, invocation)
+  const env = buildVellRunEnv(cli.needsShell, baseEnv, cli.appAsNode)
+  return { file, args, options: { env, windowsVerbatimArguments } }
 }

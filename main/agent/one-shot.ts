@@ -10,10 +10,8 @@ import {
   type VellCli,
   type VellStartFailure,
 } from './cli'
-import { toSpawnCommand } from './cmd-quoting'
-import { buildVellInvocation } from './invocation'
+import { vellCommand } from './invocation'
 import { guardGroup } from './orphan-guard'
-import { buildVellRunEnv } from './run-environment'
 
 const MAX_OUTPUT_BYTES = 1024 * 1024
 /** Shorter than the application waits for anything when it quits. */
@@ -30,14 +28,6 @@ export interface VellCliOptions {
 /** The variant removes packages by another command. */
 const argsFor = (kind: AgentEngineKind, args: string[]) =>
   kind === 'qor' && args[0] === 'remove' ? ['plugin', 'uninstall', ...args.slice(1)] : args
-
-/** How to run the agent's command line. */
-export function vellCommand(cli: VellCli, cliArgs: string[]) {
-  const invocation = buildVellInvocation(cli, cliArgs)
-  const { file, args, windowsVerbatimArguments } = toSpawnCommand(cli.needsShell, invocation)
-  const env = buildVellRunEnv(cli.needsShell, process.env, cli.appAsNode)
-  return { file, args, options: { env, windowsVerbatimArguments } }
-}
 
 async function runCli(
   cli: VellCli,

@@ -184,21 +184,15 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     return this.protocol.sendCommand<Data>(command)
   }
 
-  sendCommandFireAndForget(command: AgentRpcCommand): void {
-    this.write(this.input(), command)
-  }
-
-  private write(input: Writable | null | undefined, command: AgentRpcCommand): void {
-    if (!input?.writable) return
-    input.write(encodeFrame(command))
-    const failure = input.errored as NodeJS.ErrnoException | null
-    if (failure?.code === 'EPIPE') this.setStatus('stopped')
-    else if (failure) throw failure
-  }
-
   sendExtensionUiResponse(id: string, response: Omit<ExtensionUiResponse, 'type' | 'id'>): void {
     // An extension may ask while its agent still starts.
-    this.write(this.process?.stdin, { type: 'extension_ui_response', id, ...response })
+    const stdin = this.process?.stdin
+    if (stdin?.writable) {
+      stdin.write(encodeFrame({ type: 'extension_ui_response', id, ...response }))
+      const failure = stdin.errored as NodeJS.ErrnoException | null
+      if (failure?.code === 'EPIPE') this.setStatus('stopped')
+      else if (failure) throw failure
+    }
     this.emit('dialog-answered', id)
   }
 

@@ -4,8 +4,8 @@ import { createInterface } from 'node:readline'
 import { afterEach, expect, test } from 'vitest'
 import { eventually } from '../../test/eventually'
 import { gone, isAlive } from '../../test/processes'
-import { followGroups, groupsOf } from './process-groups'
-import { descendantPids, killRemainingTrees, terminateTree } from './process-tree'
+import { descendantsIn, followGroups, groupsOf, listProcesses } from './process-groups'
+import { killRemainingTrees, terminateTree } from './process-tree'
 
 const roots: ChildProcess[] = []
 
@@ -31,10 +31,11 @@ async function family(trap = ''): Promise<{ root: ChildProcess; pids: number[] }
 
 test('lists what descends from a process', async () => {
   const { root, pids } = await family()
-  expect((await descendantPids(root.pid!)).sort()).toEqual(pids.slice(1).sort())
+  const descendants = async () => descendantsIn(await listProcesses(), [root.pid!])
+  expect((await descendants()).sort()).toEqual(pids.slice(1).sort())
   terminateTree(root)
   for (const pid of pids) await gone(pid)
-  expect(await descendantPids(root.pid!)).toEqual([])
+  expect(await descendants()).toEqual([])
 })
 
 test('what ignores SIGTERM is killed at the quit, whatever group it is in', async () => {

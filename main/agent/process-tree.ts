@@ -1,6 +1,7 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { killWindowsTree, processExists, sendSignal } from '../base/processes'
 import { descendantsIn, forgetGroups, groupsOf, listProcesses } from './process-groups'
 
 export const FORCE_KILL_TIMEOUT_MS = 3_000
@@ -18,22 +19,9 @@ interface DyingTree {
 const dyingTrees = new Set<DyingTree>()
 const endedRoots = new WeakSet<ChildProcess>()
 
-/** Every process that descends from one of `roots`, parents before their children. */
-export const descendantPids = async (...roots: number[]): Promise<number[]> =>
-  descendantsIn(await listProcesses(), roots)
-
-function exists(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
-}
-
 /** Without the ended processes that nobody has reaped yet. */
 function isRunning(pid: number): boolean {
-  if (!exists(pid)) return false
+  if (!processExists(pid)) return false
   if (process.platform !== 'linux') return true
   try {
     return !/\) [ZX] /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
@@ -45,20 +33,12 @@ function isRunning(pid: number): boolean {
 export const hasExited = (child: ChildProcess) =>
   child.exitCode !== null || child.signalCode !== null
 
-function signal(pid: number, name: NodeJS.Signals): boolean {
-  try {
-    return process.kill(pid, name)
-  } catch {
-    return false
-  }
-}
-
 /** A reaped child whose id exists again: it went to a stranger, and the child's group is empty. */
-const lostItsId = (child: ChildProcess) => hasExited(child) && exists(child.pid!)
+const lostItsId = (child: ChildProcess) => hasExited(child) && processExists(child.pid!)
 
 /** The child leads a group of its own, which may outlive it. */
 function signalGroup(child: ChildProcess, name: NodeJS.Signals): void {
-  if (!lostItsId(child) && !signal(-child.pid!, name)) child.kill(name)
+  if (!lostItsId(child) && !sendSignal(-child.pid!, name)) child.kill(name)
 }
 
 /**
@@ -81,13 +61,10 @@ async function relativesOf(root: ChildProcess, ...more: number[]): Promise<numbe
  * and kills after a while what did not listen. To be called for one that has ended, too.
  */
 export function terminateTree(root: ChildProcess): void {
-  const { pid } = root
-  if (pid === undefined) return
+  if (root.pid === undefined) return
   if (process.platform === 'win32') {
     root.stdin?.end()
-    spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true })
-      .on('error', () => root.kill())
-      .on('exit', () => root.kill())
+    killWindowsTree(root)
     return
   }
   if (endedRoots.has(root)) return
@@ -109,7 +86,7 @@ async function askToEnd(tree: DyingTree): Promise<void> {
   tree.descendants = await relativesOf(root)
   root.stdin?.end()
   signalGroup(root, 'SIGTERM')
-  for (const descendant of tree.descendants) signal(descendant, 'SIGTERM')
+  for (const descendant of tree.descendants) sendSignal(descendant, 'SIGTERM')
 }
 
 function survivors({ root, descendants }: DyingTree): number[] {
@@ -132,7 +109,7 @@ async function killSurvivors(tree: DyingTree): Promise<void> {
   // They may have started others since they were asked to end.
   const late = stubborn.length > 0 ? await relativesOf(tree.root, ...stubborn) : []
   signalGroup(tree.root, 'SIGKILL')
-  for (const pid of [...stubborn, ...late]) signal(pid, 'SIGKILL')
+  for (const pid of [...stubborn, ...late]) sendSignal(pid, 'SIGKILL')
 }
 
 /**

@@ -1,5 +1,6 @@
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { processExists } from '../base/processes'
 
 const FILE_NAME = 'quitting.pid'
 /** No quit takes longer; after that the number may belong to another process. */
@@ -17,13 +18,7 @@ export function announceQuit(dataDir: string): void {
 
 function isRunning(pid: number): boolean {
   // In a container every start may get the same number.
-  if (pid === process.pid) return false
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
+  return pid !== process.pid && processExists(pid)
 }
 
 /** A start during a quit waits for its end: both write the same files, and the old one opens nothing. */

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { type FileHandle, open, rename, rm } from 'node:fs/promises'
+import { processExists } from './processes'
 
 /** The process that writes is part of the name, so that what a killed one left can be told. */
 export const temporarySuffix = () => `.${process.pid}-${randomBytes(4).toString('hex')}.tmp`
@@ -7,13 +8,7 @@ const LEFTOVER = /\.(\d+)-[0-9a-f]{8}\.tmp$/
 
 export function isLeftover(fileName: string): boolean {
   const pid = Number(LEFTOVER.exec(fileName)?.[1])
-  if (!pid || pid === process.pid) return false
-  try {
-    process.kill(pid, 0)
-    return false
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'ESRCH'
-  }
+  return pid > 0 && !processExists(pid)
 }
 
 /** Whoever reads the path finds the old content or the new, whatever fails on the way. */

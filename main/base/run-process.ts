@@ -2,9 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { awakeTimeout } from './awake-timeout'
 import { endsWithApp } from './lifetime'
-
-/** How long the pipes of an ended child may stay open before its result is told anyway. */
-const DRAIN_TIMEOUT_MS = 500
+import { afterOutput, killWindowsTree, sendSignal } from './processes'
 
 export interface RunOptions {
   cwd?: string
@@ -45,35 +43,17 @@ export interface RunResult {
 /** Kills a child started in its own group, with everything that stayed in that group. */
 function killGroup(child: ChildProcess): void {
   if (!child.pid) return
-  if (process.platform === 'win32') {
-    spawn('taskkill', ['/pid', String(child.pid), '/t', '/f'], {
-      stdio: 'ignore',
-      windowsHide: true,
-    }).on('error', () => child.kill('SIGKILL'))
-    return
-  }
-  try {
-    process.kill(-child.pid, 'SIGKILL')
-  } catch {
-    child.kill('SIGKILL')
-  }
+  if (process.platform === 'win32') killWindowsTree(child)
+  else if (!sendSignal(-child.pid, 'SIGKILL')) child.kill('SIGKILL')
 }
 
 const STILL_THERE_MS = 50
 
-function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
-  try {
-    return process.kill(-pid, signal)
-  } catch {
-    return false
-  }
-}
-
 async function endGroup(child: ChildProcess, graceMs: number): Promise<void> {
   if (child.pid && graceMs > 0 && process.platform !== 'win32') {
     const end = performance.now() + graceMs
-    signalGroup(child.pid, 'SIGTERM')
-    while (signalGroup(child.pid, 0)) {
+    sendSignal(-child.pid, 'SIGTERM')
+    while (sendSignal(-child.pid, 0)) {
       if (performance.now() > end) break
       await sleep(STILL_THERE_MS)
     }
@@ -121,16 +101,10 @@ export function runProcess(
       detached: process.platform !== 'win32',
       stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
     })
-    const stdout = collect(
-      maxOutputBytes,
-      encoding,
-      onOutput && ((text) => onOutput(text, 'stdout')),
-    )
-    const stderr = collect(
-      maxOutputBytes,
-      encoding,
-      onOutput && ((text) => onOutput(text, 'stderr')),
-    )
+    const collectFrom = (stream: 'stdout' | 'stderr') =>
+      collect(maxOutputBytes, encoding, onOutput && ((text) => onOutput(text, stream)))
+    const stdout = collectFrom('stdout')
+    const stderr = collectFrom('stderr')
     child.stdout?.on('data', stdout.add)
     child.stderr?.on('data', stderr.add)
 
@@ -138,7 +112,6 @@ export function runProcess(
 
     let timedOut = false
     let aborted = false
-    let drain: NodeJS.Timeout | undefined
     let ending: Promise<void> | undefined
     const endAll = () => {
       ending ??= endGroup(child, graceMs)
@@ -157,20 +130,18 @@ export function runProcess(
     const ended = options.outlivesApp ? () => {} : endsWithApp(file, onAbort)
     const settle = () => {
       ended()
-      if (release) release()
       if (cancelLimit) cancelLimit()
-      clearTimeout(drain)
       signal?.removeEventListener('abort', onAbort)
     }
     child.once('error', (error) => {
       settle()
+      if (release) release()
       reject(error)
     })
     const finish = async (code: number | null, exitSignal: NodeJS.Signals | null) => {
-      settle()
-      child.off('close', finish)
       // Whatever the child had started may still be putting things back.
       if (ending) await ending
+      if (release) release()
       // Whoever still writes there, such as a job that a git hook left running, may go on.
       child.stdout?.off('data', stdout.add).resume()
       child.stderr?.off('data', stderr.add).resume()
@@ -184,16 +155,11 @@ export function runProcess(
         truncated: stdout.isTruncated() || stderr.isTruncated(),
       })
     }
-    child.once('close', finish)
     child.once('exit', (code, exitSignal) => {
       // Otherwise the child has ended in time, and what it left behind is not ours to stop.
       if (options.endsGroup) killGroup(child)
-      ended()
-      if (cancelLimit) cancelLimit()
-      signal?.removeEventListener('abort', onAbort)
-      // After a pause of ours too, what the child wrote is read before it is told.
-      const finishNext = () => setImmediate(finish, code, exitSignal)
-      drain = setTimeout(finishNext, DRAIN_TIMEOUT_MS)
+      settle()
+      afterOutput(child, () => void finish(code, exitSignal))
     })
     if (signal?.aborted) onAbort()
     else signal?.addEventListener('abort', onAbort, { once: true })

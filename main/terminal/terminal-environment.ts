@@ -3,20 +3,18 @@ import { access, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute } from 'node:path'
 import { childProcessEnv, loadVellDotenv } from '../agent/run-environment'
+import { forgetCallersRepository } from '../git/run-git'
 
 export const TERMINAL_TYPE = 'xterm-256color'
 
-/**
- * Meant for this application alone, or for a git command that started it: in the user's shell they
- * would lead another copy of us, or git, to the wrong folder.
- */
-const NOT_FOR_SHELLS =
-  /^(VELL_(DESKTOP|SHELL)_|GIT_(DIR|WORK_TREE|INDEX_FILE|PREFIX|COMMON_DIR|OBJECT_DIRECTORY)$)/
+/** Meant for this application alone: they would lead another copy of us to the wrong folder. */
+const NOT_FOR_SHELLS = /^VELL_(DESKTOP|SHELL)_/
 
 export function buildTerminalEnv(): Record<string, string | undefined> {
   const inherited = Object.fromEntries(
     Object.entries(process.env).filter(([name]) => !NOT_FOR_SHELLS.test(name)),
   )
+  forgetCallersRepository(inherited)
   return childProcessEnv(false, { ...loadVellDotenv(), ...inherited, TERM: TERMINAL_TYPE })
 }
 

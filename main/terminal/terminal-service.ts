@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { IPty } from '@lydell/node-pty'
 import type { TerminalSize, TerminalStartInfo } from '../../shared/types/files'
 import { endsWithApp } from '../base/lifetime'
+import { readBeforeClose } from './last-output'
 import { OutputFlow } from './output-flow'
 import { buildTerminalEnv, getCwd, getShell, TERMINAL_TYPE } from './terminal-environment'
 
@@ -20,25 +21,22 @@ interface LiveShell {
   silence: () => void
 }
 
-/** One shell in a pseudo-terminal. */
+/** One shell in a pseudo-terminal, started once. */
 export class TerminalService {
   private live: LiveShell | undefined
-  /** Counts starts and stops, so that a start knows when it is no longer wanted. */
-  private turn = 0
+  private isStopped = false
 
   async start(
     { cols, rows, cwd }: TerminalOptions,
     onData: (data: string) => void,
     onExit: ExitListener,
   ): Promise<TerminalStartInfo> {
-    void this.stop()
-    const turn = this.turn
     const [{ spawn }, shell, folder] = await Promise.all([
       import('@lydell/node-pty'),
       getShell(),
       getCwd(cwd),
     ])
-    if (turn !== this.turn) throw new Error('The terminal was closed')
+    if (this.isStopped) throw new Error('The terminal was closed')
     const pty = spawn(shell, [], {
       name: TERMINAL_TYPE,
       cols,
@@ -54,6 +52,7 @@ export class TerminalService {
     const flow = new OutputFlow(pty, onData)
     const output = pty.onData((data) => flow.push(data))
     let isSilent = false
+    const stopReading = readBeforeClose(pty, (data) => flow.push(data))
     const takeBack = endsWithApp(`shell ${pty.pid}`, () => end(live))
     const exited = new Promise<void>((resolve) => {
       pty.onExit(({ exitCode, signal }) => {
@@ -61,12 +60,13 @@ export class TerminalService {
         resolve()
         if (isSilent) return
         flow.flush()
-        if (this.live === live) this.live = undefined
+        this.live = undefined
         onExit(exitCode, signal || undefined)
       })
     })
     const silence = () => {
       isSilent = true
+      stopReading()
       output.dispose()
       flow.close()
     }
@@ -79,7 +79,6 @@ export class TerminalService {
   }
 
   resize(cols: number, rows: number): void {
-    if (cols <= 0 || rows <= 0) return
     try {
       this.live?.pty.resize(cols, rows)
     } catch {
@@ -98,7 +97,7 @@ export class TerminalService {
 
   /** Settles once the shell has ended. Of that nobody else is told. */
   async stop(): Promise<void> {
-    this.turn++
+    this.isStopped = true
     const { live } = this
     this.live = undefined
     if (live) await end(live)

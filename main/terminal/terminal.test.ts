@@ -1,7 +1,7 @@
 import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { BridgePushes } from '../../shared/bridge/contract'
 import { eventually } from '../../test/eventually'
 import { gone, isAlive } from '../../test/processes'
@@ -17,6 +17,7 @@ const root = realpathSync(mkdtempSync(join(tmpdir(), 'terminal-')))
 let manager: WorkspaceManager
 let workspaceId: string
 let screen = ''
+let isPageBehind = false
 const exits: BridgePushes['event:terminal-exit'][] = []
 
 beforeAll(async () => {
@@ -34,7 +35,7 @@ beforeAll(async () => {
       if (channel !== 'event:terminal-data') return
       const { data } = payload as BridgePushes['event:terminal-data']
       screen += data
-      void request('terminal:acknowledge', workspaceId, data.length)
+      if (!isPageBehind) void request('terminal:acknowledge', workspaceId, data.length)
     },
   })
 })
@@ -98,10 +99,23 @@ test('all output comes before the word that the shell has ended', async () => {
   expect((await start()).pid).not.toBe(pid)
 })
 
+test('the last output of a shell comes also while the page is behind', async () => {
+  await start()
+  isPageBehind = true
+  onTestFinished(() => {
+    isPageBehind = false
+  })
+  await type("head -c 1003000 /dev/zero | tr '\\0' x; sleep 0.3; echo; echo last; exit 3\r")
+  await eventually(() => expect(exits).toHaveLength(1))
+  expect(screen.slice(-100)).toMatch(/\nlast\r\n/)
+})
+
 test('a stopped shell takes its jobs along, save those meant to stay, however stubborn it is', async () => {
   const { pid } = await start()
   const job = Number(await answer('sleep 1234 & echo job:$!:', /\njob:(\d+):/))
-  const kept = Number(await answer('nohup sleep 1235 >/dev/null & echo kept:$!:', /\nkept:(\d+):/))
+  // It speaks once the hang-up can't reach it any more.
+  const keep = `nohup sh -c 'printf "\\nkept:%s:" $$ >/dev/tty; exec sleep 1235' >/dev/null &`
+  const kept = Number(await answer(keep, /\nkept:(\d+):/))
   await request('terminal:stop', workspaceId)
   await Promise.all([gone(pid), gone(job)])
   expect(isAlive(kept)).toBe(true)

@@ -10,8 +10,6 @@ interface Entry {
 export class WorkspaceTerminals {
   private readonly entries = new Map<string, Entry>()
 
-  constructor(private readonly createService = () => new TerminalService()) {}
-
   /** Answers the shell that runs already, if there is one. */
   start(
     workspaceId: string,
@@ -24,7 +22,7 @@ export class WorkspaceTerminals {
       running.service.resetFlow()
       return running.info
     }
-    const service = this.createService()
+    const service = new TerminalService()
     const forget = () => {
       if (this.entries.get(workspaceId)?.service === service) this.entries.delete(workspaceId)
     }

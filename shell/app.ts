@@ -26,14 +26,6 @@ class CommandLine implements Pick<Electron.CommandLine, 'appendSwitch' | 'hasSwi
     return this.switches.has(name)
   }
 
-  getSwitchValue(name: string): string {
-    return this.switches.get(name) ?? ''
-  }
-
-  removeSwitch(name: string): void {
-    this.switches.delete(name)
-  }
-
   toArguments(): string[] {
     return [...this.switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
   }

@@ -55,16 +55,8 @@ export class Menu {
     onChange()
   }
 
-  static getApplicationMenu(): Menu | null {
-    return applicationMenu
-  }
-
   append(item: MenuItem): void {
     this.items.push(item)
-  }
-
-  getMenuItemById(id: string): MenuItem | null {
-    return allItems(this).find((item) => item.id === id) ?? null
   }
 }
 

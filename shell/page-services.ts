@@ -13,7 +13,7 @@ async function pathOfFile(page: PageContents, index: number): Promise<string> {
   })
   const objectId = result.objectId!
   const { path } = await page.command('DOM.getFileInfo', { objectId })
-  void page.command('Runtime.releaseObject', { objectId }).catch(() => {})
+  page.tell('Runtime.releaseObject', { objectId })
   return path
 }
 

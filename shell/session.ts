@@ -37,9 +37,4 @@ export const sessionOf = (name = ''): Session => partition(name) as unknown as S
 export const allowsRequest = (session: Session, url: string): Promise<boolean> =>
   (session as unknown as PartitionSession).allowsRequest(url)
 
-export const session = {
-  fromPartition: sessionOf,
-  get defaultSession(): Session {
-    return sessionOf()
-  },
-}
+export const session = { fromPartition: sessionOf }

@@ -92,17 +92,13 @@ export class PageContents
     await loaded
   }
 
-  reload(): void {
-    void this.reloadPage(false)
+  reload(ignoreCache = false): void {
+    this.ownNavigations += 1
+    this.tell('Page.reload', { ignoreCache })
   }
 
   reloadIgnoringCache(): void {
-    void this.reloadPage(true)
-  }
-
-  private async reloadPage(ignoreCache: boolean): Promise<void> {
-    this.ownNavigations += 1
-    await this.command('Page.reload', { ignoreCache })
+    this.reload(true)
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
@@ -118,7 +114,7 @@ export class PageContents
 
   /** An edit of the page's own, as its keys do it. */
   edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'): void {
-    void this.command('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
+    this.tell('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -163,6 +159,14 @@ export class PageContents
   ) {
     const { devtools, sessionId } = await this.attached
     return devtools.send(method, params, sessionId)
+  }
+
+  /** For what is pointless once the page is gone. */
+  tell<C extends Parameters<DevTools['send']>[0]>(
+    method: C,
+    params?: Parameters<typeof DevTools.prototype.send<C>>[1],
+  ): void {
+    this.command(method, params).catch(() => {})
   }
 
   private flush(): void {
@@ -264,7 +268,7 @@ export class PageContents
     on('Page.javascriptDialogOpening', ({ type }) => {
       const isClose = type === 'beforeunload' && !this.leavingPage && this.ownNavigations === 0
       const accept = isClose ? this.allowsClose() : true
-      void this.command('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+      this.tell('Page.handleJavaScriptDialog', { accept })
     })
     on('Inspector.targetCrashed', () =>
       this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }),

@@ -73,17 +73,16 @@ export class BrowserWindow
     const { width = 800, height = 600, backgroundColor } = options
     void this.setBounds({ width, height })
     if (backgroundColor) this.setBackgroundColor(backgroundColor)
-    const onClosed = (targetId: string) => {
-      if (targetId !== this.webContents.frameId) return
-      browser.off('closed', onClosed)
-      this.finish()
-    }
-    browser.on('closed', onClosed)
-    browser.once('ended', () => {
-      if (this.destroyed) return
-      this.webContents.emit('render-process-gone', {}, { reason: 'killed', exitCode: 1 })
-      this.finish()
-    })
+    browser.on('closed', this.onTargetClosed).on('ended', this.onBrowserEnded)
+  }
+
+  private readonly onTargetClosed = (targetId: string) => {
+    if (targetId === this.webContents.frameId) this.finish()
+  }
+
+  private readonly onBrowserEnded = () => {
+    this.webContents.emit('render-process-gone', {}, { reason: 'killed', exitCode: 1 })
+    this.finish()
   }
 
   static getAllWindows(): BrowserWindow[] {
@@ -131,7 +130,7 @@ export class BrowserWindow
   }
 
   focus(): void {
-    void this.webContents.command('Page.bringToFront').catch(() => {})
+    this.webContents.tell('Page.bringToFront')
   }
 
   restore(): void {
@@ -162,9 +161,7 @@ export class BrowserWindow
     const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) =>
       Number.parseInt(color.slice(at, at + 2), 16),
     )
-    void this.webContents
-      .command('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } })
-      .catch(() => {})
+    this.webContents.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } })
   }
 
   isMinimized(): boolean {
@@ -214,6 +211,7 @@ export class BrowserWindow
   private finish(): void {
     if (this.destroyed) return
     this.destroyed = true
+    browser.off('closed', this.onTargetClosed).off('ended', this.onBrowserEnded)
     windows.delete(this)
     pages.delete(this.webContents)
     this.webContents.destroy()

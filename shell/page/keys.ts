@@ -1,4 +1,5 @@
 import type { Accelerator } from '../messages'
+import { listenLast } from './listen-last'
 import { send } from './transport'
 
 let accelerators: (Accelerator | null)[] = []
@@ -61,10 +62,4 @@ function takeLeftOver(event: KeyboardEvent): void {
   if (index >= 0) send({ type: 'accelerator', index })
 }
 
-export function watchKeys(): void {
-  const comeLast = () => {
-    removeEventListener('keydown', takeLeftOver)
-    addEventListener('keydown', takeLeftOver)
-  }
-  addEventListener('keydown', comeLast, true)
-}
+export const watchKeys = () => listenLast('keydown', takeLeftOver)

@@ -1,3 +1,4 @@
+import { listenLast } from './listen-last'
 import { send } from './transport'
 
 const open = (url: string | URL | undefined, frameName = '', features = '') =>
@@ -49,18 +50,7 @@ export function watchNewWindows(): void {
     return null
   }
   navigation.addEventListener('navigate', stay)
-  // Last of all, so that the page's own listeners come first.
-  const takeLast = <Type extends 'click' | 'auxclick' | 'submit'>(
-    type: Type,
-    take: (event: WindowEventMap[Type]) => void,
-  ) => {
-    const comeLast = () => {
-      removeEventListener(type, take)
-      addEventListener(type, take)
-    }
-    addEventListener(type, comeLast, true)
-  }
-  takeLast('click', takeLink)
-  takeLast('auxclick', takeLink)
-  takeLast('submit', takeForm)
+  listenLast('click', takeLink)
+  listenLast('auxclick', takeLink)
+  listenLast('submit', takeForm)
 }

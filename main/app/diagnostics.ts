@@ -124,7 +124,7 @@ async function collectDiagnostics(manager: WorkspaceManager): Promise<Diagnostic
       sessionsRoot,
       sessionsRootExists,
     },
-    recentErrors: appLog.getRecent().filter(({ level }) => level !== 'info'),
+    recentErrors: (await appLog.getRecent()).filter(({ level }) => level !== 'info'),
   }
 }
 

@@ -77,7 +77,7 @@ export function createServices(): Services {
     sessionTabs: new SessionTabs(workspaceManager, {
       captureBeforeDelete: (sessionPath) => activityStatsStore.captureBeforeDelete(sessionPath),
       async forget(sessionId) {
-        await archivedSessions.forget(sessionId)
+        await archivedSessions.unarchive(sessionId)
         await tagManager.forget(sessionId)
       },
     }),

@@ -19,12 +19,9 @@ const PATH_NAMES: readonly SystemPathName[] = [
 ]
 
 /** Only macOS has a dialog that takes files and folders alike. */
-function dialogProperties(
-  mode: 'directory' | 'either',
-  platform: string = process.platform,
-): NativeDialogOptions['properties'] {
+function dialogProperties(mode: 'directory' | 'either'): NativeDialogOptions['properties'] {
   if (mode === 'directory') return ['openDirectory']
-  return platform === 'darwin' ? ['openFile', 'openDirectory'] : ['openFile']
+  return process.platform === 'darwin' ? ['openFile', 'openDirectory'] : ['openFile']
 }
 
 function dialogTextOptions(options: unknown): Pick<NativeDialogOptions, 'title' | 'filters'> {

@@ -20,7 +20,7 @@ test('a new run starts from the tail of the last one and skips broken lines', as
   })
   const second = open()
   second.warn('app', 'new', { a: 1 })
-  const recent = second.getRecent()
+  const recent = await second.getRecent()
   expect(recent).toHaveLength(200)
   expect(recent[0]?.message).toBe('m2')
   expect(recent.at(-1)).toEqual({
@@ -32,14 +32,13 @@ test('a new run starts from the tail of the last one and skips broken lines', as
   })
 })
 
-test('each entry is written once, also when the quit interrupts a write', async () => {
+test('each entry is written once', async () => {
   const log = open()
   log.info('app', 'a')
-  const flushing = log.flushAsync()
+  log.flushSync()
   log.info('app', 'b')
   log.flushSync()
-  await flushing
-  await log.flushAsync()
+  log.flushSync()
   expect(await written()).toEqual(['a', 'b'])
 })
 
@@ -97,7 +96,7 @@ test('only a file above the limit is rotated', async () => {
   log.flushSync()
   expect(await written()).toEqual(['b'])
   log.info('app', 'c')
-  await log.flushAsync()
+  log.flushSync()
   expect(await written()).toEqual(['c'])
   expect(await readFile(`${logPath}.1`, 'utf8')).toContain('"b"')
 })

@@ -4,13 +4,12 @@ import {
   fstatSync,
   mkdirSync,
   openSync,
-  readFileSync,
   readSync,
   renameSync,
   statSync,
   truncateSync,
 } from 'node:fs'
-import { mkdir, rename, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { AppLogEntry } from '../../shared/types/extensions'
 import { getGuiDataPath } from './data-dir'
@@ -89,18 +88,15 @@ interface AppLogDeps {
 const serialize = (entries: AppLogEntry[]) =>
   entries.map((entry) => `${JSON.stringify(entry)}\n`).join('')
 
-/** The application's log: recent entries in memory, all of them in a file of bounded size. */
+/** The application's log, in a file of bounded size and the one before it. */
 export class AppLog {
   private readonly logPathOverride: string | undefined
   private readonly now: () => number
   private readonly flushDelayMs: number
   private resolvedLogPath: string | undefined
-  private recent: AppLogEntry[] = []
   private pending: AppLogEntry[] = []
-  private seeded = false
   private reportedCause: string | undefined
   private flushTimer: NodeJS.Timeout | undefined
-  private writing: Promise<void> = Promise.resolve()
 
   constructor({ logPath, now = Date.now, flushDelayMs = SAVE_DEBOUNCE_MS }: AppLogDeps = {}) {
     this.logPathOverride = logPath
@@ -126,32 +122,21 @@ export class AppLog {
   }
 
   log(level: AppLogLevel, scope: string, message: string, detail?: unknown): void {
-    this.ensureSeeded()
     const entry: AppLogEntry = { ts: this.now(), level, scope, message }
     const described = describeLogDetail(detail)
     if (described !== undefined) entry.detail = described
-    this.recent.push(entry)
-    if (this.recent.length > RECENT_LIMIT) this.recent = this.recent.slice(-RECENT_LIMIT)
     this.pending.push(entry)
-    this.scheduleFlush()
+    this.flushTimer ??= setTimeout(() => this.flushSync(), this.flushDelayMs).unref()
   }
 
-  getRecent(): AppLogEntry[] {
-    this.ensureSeeded()
-    return [...this.recent]
-  }
-
-  readPersisted(): AppLogEntry[] {
-    try {
-      return parseLogLines(readFileSync(this.logPath(), 'utf8'))
-    } catch {
-      return []
-    }
-  }
-
-  flushAsync(): Promise<void> {
-    this.writing = this.writing.then(() => this.writePending())
-    return this.writing
+  /** The newest entries, also of earlier runs. */
+  async getRecent(): Promise<AppLogEntry[]> {
+    this.flushSync()
+    const texts = await Promise.all(
+      [this.rotatedPath(), this.logPath()].map((path) => readFile(path, 'utf8').catch(() => '')),
+    )
+    // What could not be written is still waiting.
+    return [...texts.flatMap(parseLogLines), ...this.pending].slice(-RECENT_LIMIT)
   }
 
   flushSync(): void {
@@ -161,62 +146,25 @@ export class AppLog {
     try {
       const path = this.logPath()
       mkdirSync(dirname(path), { recursive: true })
-      this.rotateIfNeededSync()
-      this.append(path)
+      this.rotateIfNeeded()
+      appendWhole(path, serialize(this.pending))
+      this.pending = []
+      this.reportedCause = undefined
     } catch (error) {
       this.reportFailure(error)
     }
   }
 
-  private append(path: string): void {
-    appendWhole(path, serialize(this.pending))
-    this.pending = []
-    this.reportedCause = undefined
+  private rotatedPath(): string {
+    return `${this.logPath()}.1`
   }
 
-  private async writePending(): Promise<void> {
-    if (this.pending.length === 0) return
+  private rotateIfNeeded(): void {
     try {
       const path = this.logPath()
-      await mkdir(dirname(path), { recursive: true })
-      await this.rotateIfNeeded()
-      // Taken in one step, so that the write at quit can neither repeat nor miss an entry.
-      this.append(path)
-    } catch (error) {
-      this.reportFailure(error)
-    }
-  }
-
-  private scheduleFlush(): void {
-    if (this.flushTimer) return
-    this.flushTimer = setTimeout(() => {
-      this.flushTimer = undefined
-      void this.flushAsync()
-    }, this.flushDelayMs)
-    this.flushTimer.unref()
-  }
-
-  private ensureSeeded(): void {
-    if (this.seeded) return
-    this.seeded = true
-    this.recent = this.readPersisted().slice(-RECENT_LIMIT)
-  }
-
-  private async rotateIfNeeded(): Promise<void> {
-    const path = this.logPath()
-    try {
-      if ((await stat(path)).size > MAX_LOG_BYTES) await rename(path, `${path}.1`)
+      if (statSync(path).size > MAX_LOG_BYTES) renameSync(path, this.rotatedPath())
     } catch {
       // No file yet, or it can't be moved: the append goes ahead.
-    }
-  }
-
-  private rotateIfNeededSync(): void {
-    const path = this.logPath()
-    try {
-      if (statSync(path).size > MAX_LOG_BYTES) renameSync(path, `${path}.1`)
-    } catch {
-      // As above.
     }
   }
 

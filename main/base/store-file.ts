@@ -24,7 +24,10 @@ export function writeStoreFile(
   options: WriteOptions = {},
 ): Promise<void> {
   const previous = queues.get(path) ?? Promise.resolve()
-  const written = previous.catch(() => {}).then(() => write(path, content, options))
+  const written = previous
+    .catch(() => {})
+    .then(() => write(path, content, options))
+    .catch(nameFullDisk(path))
   queues.set(path, written)
   const ended = endsWithApp(basename(path), () => written.catch(() => {}))
   const forget = () => {
@@ -49,11 +52,9 @@ async function sweep(folder: string): Promise<void> {
 
 async function write(path: string, content: string | Uint8Array, { mode }: WriteOptions) {
   const folder = dirname(path)
-  await mkdir(folder, { recursive: true }).catch(nameFullDisk(path))
+  await mkdir(folder, { recursive: true })
   await sweep(folder)
-  await replaceFile(path, content, path + temporarySuffix(), undefined, mode).catch(
-    nameFullDisk(path),
-  )
+  await replaceFile(path, content, path + temporarySuffix(), undefined, mode)
 }
 
 /**

@@ -32,11 +32,6 @@ export class ArchivedSessionsManager {
     if (archived.delete(sessionId)) await this.save(archived)
   }
 
-  /** For a session whose file is gone. */
-  forget(sessionId: string): Promise<void> {
-    return this.unarchive(sessionId)
-  }
-
   private load(): Promise<Map<string, number>> {
     this.loading ??= this.file
       .read(isRecord, (stored) => Object.values(stored).every(isTime))

@@ -41,7 +41,7 @@ beforeAll(async () => {
       captureBeforeDelete: async (sessionPath) => void captured.push(sessionPath),
       async forget(sessionId) {
         forgotten.push(sessionId)
-        await archivedSessions.forget(sessionId)
+        await archivedSessions.unarchive(sessionId)
       },
     }),
   })

@@ -201,10 +201,12 @@ function registerAgentSessionHandlers(
     const agent = runningAgent()
     const sessionPath = agent && manager.sessionPathFor(agent)
     if (!sessionPath) return { ok: false, error: t('chat.history.exportUnavailable') }
+    // Another workspace may be in front by the time the agent has answered.
+    const projectPath = manager.getActiveWorkspace()?.path ?? null
     const state = await agent
       .sendCommand<AgentSessionState>({ type: 'get_state' })
       .catch(() => null)
-    return exportHistory(sessionPath, state?.data, manager.getActiveWorkspace()?.path ?? null)
+    return exportHistory(sessionPath, state?.data, projectPath)
   })
 
   handle('session:set-name', (name) => {

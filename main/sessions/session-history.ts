@@ -40,8 +40,7 @@ export async function exportHistory(
   if (!messages) return { ok: false, error: t('chat.history.exportUnavailable') }
   const title = textOr(state?.sessionName, 'Session history')
   const sessionId = state?.sessionId || sessionIdOf(sessionPath)
-  const exportedAt = new Date().toISOString()
-  const markdown = sessionHistoryToMarkdown(messages, { title, sessionId, projectPath, exportedAt })
+  const markdown = sessionHistoryToMarkdown(messages, { title, sessionId, projectPath })
   try {
     const { canceled, filePath } = await dialog.showSaveDialog({
       title: t('chat.history.exportDialogTitle'),

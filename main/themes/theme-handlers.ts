@@ -17,12 +17,14 @@ import { formatTheme, MAX_THEME_FILE_BYTES, validateThemeFile } from './theme-fi
 import { listUserThemes, THEME_FILE_EXT, themesDir } from './user-themes'
 import { toWindowBackgroundColor } from './window-background'
 
+const failed = (error: unknown) => ({ ok: false as const, error: messageOf(error) })
+
 /** What the work answers with `ok`, or the text of its failure. */
 async function attempt<Answer extends object>(work: () => Promise<Answer>) {
   try {
     return { ok: true as const, ...(await work()) }
   } catch (error) {
-    return { ok: false as const, error: messageOf(error) }
+    return failed(error)
   }
 }
 
@@ -76,12 +78,8 @@ export function registerThemeHandlers(): void {
     check(isString(url), 'url must be a string')
     return attempt(async () => ({ theme: await installThemeFromUrl(themesDir(), url) }))
   })
-  handle('themes:export', (file) =>
-    exportTheme(file).catch((error) => ({ ok: false, error: messageOf(error) })),
-  )
-  handle('themes:import', () =>
-    importTheme().catch((error) => ({ ok: false, error: messageOf(error) })),
-  )
+  handle('themes:export', (file) => exportTheme(file).catch(failed))
+  handle('themes:import', () => importTheme().catch(failed))
   handle('themes:gallery-list', () => attempt(async () => ({ themes: await fetchGalleryThemes() })))
   handle('themes:gallery-image', (url) =>
     attempt(() => {

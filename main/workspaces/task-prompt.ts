@@ -6,6 +6,7 @@ import {
   reportsPromptOutcome,
 } from '../../shared/prompt-outcome'
 import type { AgentEvent } from '../../shared/types/agent'
+import { isBlockingDialog } from './dialog-queue'
 import type { RuntimeTable, SessionRuntimeEntry } from './runtime-table'
 
 /** Ends a prompt that started no agent run. A refusal stays with the runtime for its chat to show. */
@@ -58,8 +59,6 @@ export async function sendTaskPrompt(
   return null
 }
 
-const BLOCKING_DIALOGS = new Set(['select', 'confirm', 'input', 'editor'])
-
 /** Derives a runtime's activity from what its agent says. */
 export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntry): void {
   const { manager } = entry
@@ -108,7 +107,7 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
   }
   on('extension_ui_request', (event) => {
     if (event.method === 'cancel') settleDialog(event.targetId)
-    if (BLOCKING_DIALOGS.has(String(event.method))) waitForUser(event.id)
+    if (isBlockingDialog(event)) waitForUser(event.id)
   })
   manager.on('asks-user', waitForUser)
   manager.on('dialog-answered', settleDialog)

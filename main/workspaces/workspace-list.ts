@@ -1,4 +1,3 @@
-import { homedir } from 'node:os'
 import { t } from '../../shared/i18n'
 import type { Workspace } from '../../shared/types/workspace'
 import type { VellRpcManager } from '../agent/process-manager'
@@ -90,7 +89,7 @@ export class WorkspaceList {
   /** Points the workspace's file, diff and git panels at another folder. */
   replaceFileService(workspaceId: string, folder: string): void {
     this.dropFileService(workspaceId)
-    this.fileServices.set(workspaceId, new FileService(folder, homedir()))
+    this.fileServices.set(workspaceId, new FileService(folder))
   }
 
   dropFileService(workspaceId: string): void {

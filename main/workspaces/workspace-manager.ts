@@ -247,10 +247,6 @@ export class WorkspaceManager {
     return this.linkedTasks.focusedRepo(workspace)
   }
 
-  linkedTaskWorkspace(workspaceId: string) {
-    return this.linkedTasks.require(workspaceId)
-  }
-
   getLinkedTaskStatus(workspaceId: string) {
     return this.linkedTasks.status(workspaceId)
   }
@@ -349,10 +345,6 @@ export class WorkspaceManager {
     return this.runtimes.table.get(runtimeId)?.permissionMode ?? null
   }
 
-  getActiveSessionRuntime(): SessionRuntimeInfo | null {
-    return this.getSessionRuntime(this.runtimes.table.activeRuntimeId)
-  }
-
   getWorkspaceSessionRuntime(workspaceId: string): SessionRuntimeInfo | null {
     return this.snapshot(this.runtimes.table.ofWorkspace(workspaceId))
   }
@@ -386,11 +378,6 @@ export class WorkspaceManager {
     const manager = this.getActiveVellManager()
     if (!manager) throw new Error('No active workspace or Vell not running')
     return manager
-  }
-
-  getVellManagerForSession(workspaceId: string, sessionId: string): VellRpcManager | null {
-    const entries = this.runtimes.table.all(workspaceId)
-    return entries.find(({ info }) => info.sessionId === sessionId)?.manager ?? null
   }
 
   workspaceIdFor(manager: VellRpcManager): string | null {

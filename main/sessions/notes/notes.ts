@@ -4,6 +4,7 @@ import type { Note, NoteInput } from '../../../shared/types/sessions'
 import { isRecord } from '../../../shared/values'
 import { isString, isStringArray } from '../../base/arguments'
 import { getGuiDataPath } from '../../base/data-dir'
+import { inTurn } from '../../base/in-turn'
 import { JsonFile } from '../../base/json-file'
 import { normalizeTags } from '../tags/tag-names'
 
@@ -27,7 +28,8 @@ class NoteValidationError extends Error {
 export class NotesManager {
   private readonly file: JsonFile
   private notes: Promise<Note[]> | undefined
-  private lastChange: Promise<unknown> = Promise.resolve()
+  /** So that none is made to a list that another one replaces. */
+  private readonly inTurn = inTurn()
 
   constructor(path = getGuiDataPath(NOTES_FILE_NAME)) {
     this.file = new JsonFile(path, 'Failed to save notes')
@@ -73,11 +75,8 @@ export class NotesManager {
     })
   }
 
-  /** Changes follow each other, so that none is made to a list that another one replaces. */
   private change<Result>(make: (notes: Note[]) => Promise<Result>): Promise<Result> {
-    const change = this.lastChange.then(async () => structuredClone(await make(await this.load())))
-    this.lastChange = change.catch(() => {})
-    return change
+    return this.inTurn(async () => structuredClone(await make(await this.load())))
   }
 
   private async store(notes: Note[]): Promise<void> {

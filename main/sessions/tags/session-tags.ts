@@ -76,14 +76,10 @@ export class SessionTagManager {
     return this.automatic.clear(sessionId, true)
   }
 
-  forgetAuto(sessionId: string): Promise<void> {
-    return this.automatic.clear(sessionId, false)
-  }
-
   /** For a session whose file is gone: one of the same id starts anew. */
   async forget(sessionId: string): Promise<void> {
     await this.setTags(sessionId, [])
-    await this.forgetAuto(sessionId)
+    await this.automatic.clear(sessionId, false)
   }
 
   private load(): Promise<TagLists> {

@@ -131,10 +131,7 @@ test('roles and the teams made of them are kept, and no edit is lost', async () 
   )
   await field('Description').fill('Two of a kind')
   await press('Save team')
-  await view
-    .getByText(/^That role no longer exists/)
-    .first()
-    .waitFor()
+  await view.getByText('That role no longer exists.', { exact: true }).first().waitFor()
 
   await show('Roles')
   await press('Import')

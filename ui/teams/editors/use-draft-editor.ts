@@ -97,6 +97,12 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
     return t(isTextKey(key) ? key : kind.refusal.other, { detail })
   }
 
+  /** A refusal names no details, for which some texts have a place. */
+  const refusalText = (code: string) => {
+    const key = `team.${kind.scope}.refusal.${code}`
+    return isTextKey(key) ? t(key) : issueText(code)
+  }
+
   /** One thing at a time; why it failed is shown. */
   function attempt(work: () => Promise<void>): Promise<void> {
     clear()
@@ -106,10 +112,7 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
         const { prefix } = kind.refusal
         setProblems(
           message.startsWith(prefix)
-            ? message
-                .slice(prefix.length)
-                .split(',')
-                .map((code) => issueText(code))
+            ? message.slice(prefix.length).split(',').map(refusalText)
             : [message],
         )
       }),

@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { BUILTIN_TEAM_STYLES } from '../../shared/team-settings'
 import type {
@@ -7,11 +7,14 @@ import type {
   TeamStyleEntry,
   TeamWorkspaceSummary,
 } from '../../shared/types/teams'
-import { isRecord, parseJson } from '../../shared/values'
+import { isRecord } from '../../shared/values'
 import { getQorAgentDir, getVellAgentDir } from '../agent/agent-home'
 import { appLog } from '../base/app-log'
 import { isString } from '../base/arguments'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
+import { taskListDir } from './folder/places'
+import { readSharedJson } from './folder/shared-json'
+import { TEAM_CONFIG_FILE_NAME } from './folder/team-config'
 import {
   readInstalledTeamPackageVersion,
   resolveTeamsExtensionPath,
@@ -49,8 +52,7 @@ export async function listStyles(stylesDir: string): Promise<TeamStyleEntry[]> {
 const textOf = (value: unknown) => (isString(value) ? value : null)
 
 async function countTasks(teamDir: string, taskListId: string): Promise<number> {
-  const folder = taskListId.replace(/[^A-Za-z0-9_-]/g, '-')
-  const names = await listFolder(join(teamDir, 'tasks', folder))
+  const names = await listFolder(taskListDir(teamDir, taskListId))
   return names.filter((name) => name.endsWith('.json')).length
 }
 
@@ -78,26 +80,17 @@ async function summarizeTeam(
   }
 }
 
-async function readConfig(dir: string): Promise<Config | null> {
-  try {
-    const config = parseJson(await readFile(join(dir, 'config.json'), 'utf8'))
-    return isRecord(config) ? config : null
-  } catch {
-    return null
-  }
-}
-
 /** The newest teams, and how many there are in all. What is no team folder is passed over. */
 export async function listTeamWorkspaces(
   root: string,
 ): Promise<{ teams: TeamWorkspaceSummary[]; total: number }> {
   const names = await listFolder(root)
   const configs = await mapWithConcurrency(names, READS_AT_ONCE, (name) =>
-    readConfig(join(root, name)),
+    readSharedJson(join(root, name, TEAM_CONFIG_FILE_NAME)),
   )
   const found = names.flatMap((name, index) => {
     const config = configs[index]
-    return config ? { name, config, date: textOf(config.updatedAt) ?? '' } : []
+    return isRecord(config) ? { name, config, date: textOf(config.updatedAt) ?? '' } : []
   })
   found.sort((a, b) => (a.date === b.date ? 0 : a.date < b.date ? 1 : -1))
   const newest = found.slice(0, MAX_TEAMS_LISTED)

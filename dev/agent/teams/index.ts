@@ -2,6 +2,7 @@ import { join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { getVellAgentDir } from '../../../main/agent/agent-home'
 import type { AgentApi, AgentSession } from '../../../resources/agent-extensions/src/interface'
+import { TEAM_SQUAD_LEAD_NAME } from '../../../shared/teams/spawn-plan'
 import { messageOf } from '../../../shared/values'
 import { reportToLead, setTaskStatus, type Teammate, takeTask } from './team-files'
 
@@ -13,7 +14,7 @@ function whoAmI(env: NodeJS.ProcessEnv): Teammate {
   const teamsRoot = resolve(getVellAgentDir(), env.VELL_TEAMS_ROOT_DIR || 'teams')
   return {
     name,
-    leadName: env.VELL_TEAMS_LEAD_NAME || 'team-lead',
+    leadName: env.VELL_TEAMS_LEAD_NAME || TEAM_SQUAD_LEAD_NAME,
     teamDir: join(teamsRoot, teamId),
     taskListId: env.VELL_TEAMS_TASK_LIST_ID || teamId,
     autoClaim: env.VELL_TEAMS_AUTO_CLAIM !== '0',

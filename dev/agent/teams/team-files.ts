@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { withFileLock } from '../../../main/teams/folder/file-lock'
+import { leaderInboxPath, taskListDir } from '../../../main/teams/folder/places'
 import { type Json, readJson, writeJson } from '../../../resources/agent-extensions/src/files'
 
 interface Task {
@@ -23,10 +24,10 @@ export interface Teammate {
 }
 
 const taskFile = ({ teamDir, taskListId }: Teammate, id: string) =>
-  join(teamDir, 'tasks', taskListId, `${id}.json`)
+  join(taskListDir(teamDir, taskListId), `${id}.json`)
 
 function readTasks({ teamDir, taskListId }: Teammate): Task[] {
-  const folder = join(teamDir, 'tasks', taskListId)
+  const folder = taskListDir(teamDir, taskListId)
   let names: string[] = []
   try {
     names = readdirSync(folder)
@@ -78,7 +79,7 @@ export const setTaskStatus = (me: Teammate, id: string, status: string): Promise
   })
 
 export function reportToLead(me: Teammate, text: string): Promise<void> {
-  const inbox = join(me.teamDir, 'mailboxes', 'team', 'inboxes', `${me.leadName}.json`)
+  const inbox = leaderInboxPath(me.teamDir, me.leadName)
   return withLock(inbox, () => {
     const messages: Json | null = readJson(inbox)
     const message = { from: me.name, text, timestamp: new Date().toISOString(), read: false }

@@ -1,11 +1,7 @@
-import { mkdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
-import { TEAM_SQUAD_LEAD_NAME } from '../../../shared/teams/spawn-plan'
 import { isRecord, parseJson } from '../../../shared/values'
 import { isString } from '../../base/arguments'
-import { setAsideSync, writeStoreFile } from '../../base/store-file'
-import { withFileLock } from './file-lock'
-import { readSharedJson, sanitizeName } from './shared-json'
+import { inboxPath, leaderInboxPath } from './places'
+import { readSharedList, updateSharedList } from './shared-json'
 
 export interface TeamMessage {
   from: string
@@ -13,33 +9,22 @@ export interface TeamMessage {
   timestamp: string
 }
 
-const inboxPath = (teamDir: string, namespace: string, recipient: string) =>
-  join(
-    ...[teamDir, 'mailboxes', sanitizeName(namespace), 'inboxes'],
-    `${sanitizeName(recipient)}.json`,
-  )
-
 export async function writeMailboxMessage(
   teamDir: string,
   namespace: string,
   recipient: string,
   { from, text, timestamp }: TeamMessage,
 ): Promise<void> {
-  const path = inboxPath(teamDir, namespace, recipient)
-  await mkdir(dirname(path), { recursive: true })
-  await withFileLock(`${path}.lock`, async () => {
-    const read = await readSharedJson(path)
-    if (!Array.isArray(read)) setAsideSync(path)
-    const messages: unknown[] = Array.isArray(read) ? read : []
-    const next = [...messages, { from, text, timestamp, read: false }]
-    await writeStoreFile(path, `${JSON.stringify(next, null, 2)}\n`)
-  })
+  const message = { from, text, timestamp, read: false }
+  await updateSharedList(inboxPath(teamDir, namespace, recipient), (messages) => [
+    ...messages,
+    message,
+  ])
 }
 
 /** What the teammates' extension left for the leader. */
 export async function readLeaderInbox(teamDir: string): Promise<TeamMessage[]> {
-  const read = await readSharedJson(inboxPath(teamDir, 'team', TEAM_SQUAD_LEAD_NAME))
-  const entries: unknown[] = Array.isArray(read) ? read : []
+  const entries = await readSharedList(leaderInboxPath(teamDir))
   return entries.flatMap((entry) => {
     if (!isRecord(entry)) return []
     const { from, text, timestamp } = entry

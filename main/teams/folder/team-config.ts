@@ -1,13 +1,11 @@
-import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { TeamConfig, TeamConfigMember } from '../../../shared/types/teams'
 import { isRecord } from '../../../shared/values'
 import { isString } from '../../base/arguments'
-import { setAsideSync, writeStoreFile } from '../../base/store-file'
-import { withFileLock } from './file-lock'
-import { readSharedJson, sanitizeName } from './shared-json'
+import { sanitizeName } from './places'
+import { readSharedJson, updateSharedJson } from './shared-json'
 
-const TEAM_CONFIG_FILE_NAME = 'config.json'
+export const TEAM_CONFIG_FILE_NAME = 'config.json'
 const GUI_TEAM_MEMBER_SOURCE = 'vell-desktop-team'
 
 const isText = (value: unknown): value is string => isString(value) && value !== ''
@@ -54,22 +52,10 @@ const configPath = (teamDir: string) => join(teamDir, TEAM_CONFIG_FILE_NAME)
 export const readTeamConfigFile = async (teamDir: string): Promise<TeamConfig | null> =>
   parseTeamConfig(await readSharedJson(configPath(teamDir)))
 
-/** Changes the file under the lock that the teammates' extension heeds too; null leaves it. */
-export async function updateTeamConfigFile(
+export const updateTeamConfigFile = (
   teamDir: string,
   update: (current: TeamConfig | null) => TeamConfig | null,
-): Promise<TeamConfig | null> {
-  const path = configPath(teamDir)
-  await mkdir(teamDir, { recursive: true })
-  return withFileLock(`${path}.lock`, async () => {
-    const current = await readTeamConfigFile(teamDir)
-    const next = update(current)
-    if (!next) return current
-    if (!current) setAsideSync(path)
-    await writeStoreFile(path, `${JSON.stringify(next, null, 2)}\n`)
-    return next
-  })
-}
+): Promise<TeamConfig | null> => updateSharedJson(configPath(teamDir), parseTeamConfig, update)
 
 /** Whom the application started, apart from those that the extension added by itself. */
 export const isGuiTeamMember = ({ role, meta }: TeamConfigMember): boolean =>

@@ -8,7 +8,8 @@ import { isString } from '../../base/arguments'
 import { writeStoreFile } from '../../base/store-file'
 import { withFileLock } from './file-lock'
 import { writeMailboxMessage } from './mailbox'
-import { readSharedJson, sanitizeName } from './shared-json'
+import { sanitizeName, taskListDir } from './places'
+import { readSharedJson } from './shared-json'
 
 const HIGH_WATER_MARK_FILE = '.highwatermark'
 const MAX_SUBJECT_LENGTH = 200
@@ -28,8 +29,6 @@ export interface CreatedChain {
   tasks: (Omit<TeamChainTask, 'status'> & { blockedBy: string[] })[]
 }
 
-const taskListDir = (teamDir: string, taskListId: string) =>
-  join(teamDir, 'tasks', sanitizeName(taskListId))
 const taskPath = (folder: string, id: string) => join(folder, `${id}.json`)
 
 /** The numbers of the task files, highest first. Beyond these digits counting fails. */

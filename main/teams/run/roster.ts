@@ -4,16 +4,11 @@ import type { TeamSnapshot } from '../../../shared/types/teams'
 import { getGuiDataPath } from '../../base/data-dir'
 import { writeStoreFile } from '../../base/store-file'
 import { TEAM_ROSTER_DIR_NAME } from '../../workspaces/agent-environment'
-
-const MAX_NAME_LENGTH = 128
+import { rosterFileName } from '../folder/places'
 
 const rosterDir = () => getGuiDataPath(TEAM_ROSTER_DIR_NAME)
 
-/** The leader's agent looks for it by its session. */
-function rosterPath(sessionId: string): string {
-  const name = sessionId.replace(/[^\w.-]/g, '_').slice(0, MAX_NAME_LENGTH) || 'session'
-  return join(rosterDir(), `${name}.json`)
-}
+const rosterPath = (sessionId: string) => join(rosterDir(), rosterFileName(sessionId))
 
 export const deleteTeamRosterFile = (sessionId: string): Promise<void> =>
   rm(rosterPath(sessionId), { force: true })

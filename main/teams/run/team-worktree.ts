@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/values'
 import { exists } from '../../base/exists'
 import { gitValue, runGit } from '../../git/run-git'
 import { createGitWorktree, listGitWorktrees } from '../../git/worktrees'
-import { sanitizeName } from '../folder/shared-json'
+import { sanitizeName } from '../folder/places'
 
 const TEAM_PART_LENGTH = 12
 

@@ -24,6 +24,8 @@ function changesOf(input: Record<string, unknown>, cwd: string): EditBlock[] {
   return [{ oldText: typeof path === 'string' ? textAt(resolve(cwd, path)) : '', newText: content }]
 }
 
+const linesOf = (text: string) => (text ? text.split(/\r?\n/) : [])
+
 function marked(lines: string[], sign: string): string[] {
   const shown = lines.slice(0, MAX_LINES).map((line) => {
     const cut = line.length > MAX_COLUMNS ? `${line.slice(0, MAX_COLUMNS)}…` : line
@@ -34,8 +36,8 @@ function marked(lines: string[], sign: string): string[] {
 
 /** Only what differs: an edit names its place by the lines around it. */
 function changedLines({ oldText, newText }: EditBlock): string[] {
-  const [before, after] = [oldText, newText].map((text) => (text ? text.split(/\r?\n/) : []))
-  if (!before || !after) return []
+  const before = linesOf(oldText)
+  const after = linesOf(newText)
   const shorter = Math.min(before.length, after.length)
   let start = 0
   while (start < shorter && before[start] === after[start]) start++

@@ -1,12 +1,8 @@
-import { randomUUID } from 'node:crypto'
-import { existsSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
-import { type Json, readJson, writeJson } from './files'
+import { askApplication } from './ask-application'
+import type { Json } from './files'
 import type { AgentApi, AgentContext } from './interface'
 
 const LONGEST_WAIT_MS = 10 * 60 * 1000
-const POLL_MS = 200
 const MAX_OPTIONS = 6
 
 const DISMISSED = 'The user dismissed the question. Go on without an answer, or stop here.'
@@ -36,27 +32,12 @@ function describe(answer: Json): string {
   return lines.join('\n')
 }
 
-async function waitForAnswer(request: string, response: string, signal: AbortSignal) {
-  const end = Date.now() + LONGEST_WAIT_MS
-  while (Date.now() < end) {
-    const answer = readJson(response)
-    if (answer) return describe(answer)
-    if (!existsSync(request)) return DISMISSED
-    await pause(POLL_MS, undefined, { signal })
-  }
-  return UNANSWERED
-}
-
 async function ask(input: Json, context: AgentContext): Promise<string> {
   const folder = process.env.VELL_DESKTOP_ASK_USER_DIR
   if (!folder) throw new Error('Nobody is there to answer')
   checkQuestion(input)
-  const id = randomUUID()
-  const request = join(folder, `${id}.request.json`)
-  const response = join(folder, `${id}.response.json`)
   const { question, options, multiSelect, recommended, timeoutSeconds } = input
-  writeJson(request, {
-    id,
+  const request = {
     question,
     options,
     multiSelect: multiSelect === true,
@@ -64,13 +45,11 @@ async function ask(input: Json, context: AgentContext): Promise<string> {
     timeoutSeconds,
     sessionFile: context.sessionFile ?? undefined,
     createdAt: new Date().toISOString(),
-  })
-  try {
-    return await waitForAnswer(request, response, context.signal)
-  } finally {
-    rmSync(request, { force: true })
-    rmSync(response, { force: true })
   }
+  const { signal } = context
+  const answer = await askApplication(folder, request, { signal, longestWaitMs: LONGEST_WAIT_MS })
+  if (answer === 'refused') return DISMISSED
+  return answer === 'late' ? UNANSWERED : describe(answer)
 }
 
 /** Lets the agent put a multiple-choice question to the user and wait for the answer. */

@@ -33,9 +33,12 @@ function changesRules(tool: string, subjects: Subject[], cwd: string): boolean {
     )
 }
 
-function judge({ name, input }: ToolRequest, cwd: string): { verdict: Verdict; reason?: string } {
+function judge(
+  name: string,
+  subjects: Subject[],
+  cwd: string,
+): { verdict: Verdict; reason?: string } {
   const mode = process.env.VELL_DESKTOP_PERMISSION_MODE
-  const subjects = subjectsOf(input, cwd)
   try {
     const verdict = decide(mode, readEffectiveRules(cwd), name, subjects)
     const guarded = verdict === 'allow' && mode !== 'trusted' && changesRules(name, subjects, cwd)
@@ -47,16 +50,18 @@ function judge({ name, input }: ToolRequest, cwd: string): { verdict: Verdict; r
   }
 }
 
-async function check(call: ToolRequest, context: AgentContext): Promise<string | undefined> {
-  const { verdict, reason } = judge(call, context.cwd)
+async function check(
+  { name, input }: ToolRequest,
+  { cwd, ui }: AgentContext,
+): Promise<string | undefined> {
+  const subjects = subjectsOf(input, cwd)
+  const { verdict, reason } = judge(name, subjects, cwd)
   if (verdict === 'allow') return undefined
   if (verdict === 'deny') return DENIED
-  if (!context.ui) return NOBODY
-  const { name, input } = call
-  const change = changeExcerpt(input, context.cwd)
-  const { title, message } = promptText(name, subjectsOf(input, context.cwd), change)
+  if (!ui) return NOBODY
+  const { title, message } = promptText(name, subjects, changeExcerpt(input, cwd))
   const body = reason ? `${message}\n\n${reason}` : message
-  return (await context.ui.confirm(title, body)) ? undefined : REFUSED
+  return (await ui.confirm(title, body)) ? undefined : REFUSED
 }
 
 /** Holds every tool call against the user's permission mode and rules. */

@@ -1,13 +1,13 @@
-import { randomUUID } from 'node:crypto'
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import { withFileLock } from '../../../main/teams/folder/file-lock'
+import { leaderInboxPath, rosterFileName } from '../../../main/teams/folder/places'
+import { TEAM_SQUAD_LEAD_NAME } from '../../../shared/teams/spawn-plan'
+import { askApplication } from './ask-application'
 import { type Json, readJson, writeJson } from './files'
 import type { AgentApi, AgentContext } from './interface'
 
 const LONGEST_WAIT_MS = 30_000
-const POLL_MS = 100
 
 interface Roster {
   teamId: string
@@ -18,8 +18,7 @@ interface Roster {
 /** The teammates that run for a session right now. */
 function readRoster({ sessionId }: AgentContext): Roster | null {
   const folder = process.env.VELL_DESKTOP_TEAM_DIR
-  const name = sessionId.replace(/[^A-Za-z0-9._-]/g, '_').slice(0, 128) || 'session'
-  const roster = folder ? readJson(join(folder, `${name}.json`)) : null
+  const roster = folder ? readJson(join(folder, rosterFileName(sessionId))) : null
   const isRoster = roster?.version === 1 && Array.isArray(roster.members)
   return isRoster ? (roster as unknown as Roster) : null
 }
@@ -30,53 +29,37 @@ function requireRoster(context: AgentContext): Roster {
   return roster
 }
 
-async function requestChain(input: Json, context: AgentContext): Promise<string> {
+async function requestChain({ tasks, onlyAssignee }: Json, context: AgentContext): Promise<string> {
   const { teamId } = requireRoster(context)
   const folder = process.env.VELL_DESKTOP_TEAM_CHAIN_DIR
   if (!folder) throw new Error('The application takes no tasks for the team')
-  const id = randomUUID()
-  const { tasks, onlyAssignee } = input
-  const request = join(folder, `${id}.request.json`)
-  const response = join(folder, `${id}.response.json`)
-  writeJson(request, { version: 1, id, sessionId: context.sessionId, teamId, tasks, onlyAssignee })
-  try {
-    const answer = await waitFor(response, context.signal)
-    if (!answer) {
-      throw new Error(
-        'The application did not take the tasks. Each needs a subject, a description and an assignee.',
-      )
-    }
-    if (answer.ok !== true) throw new Error(String(answer.error))
-    const created = (answer.tasks as Json[]).map(
-      (task) => `#${task.id} ${task.owner}: ${task.subject}`,
+  const { sessionId, signal } = context
+  const request = { version: 1, sessionId, teamId, tasks, onlyAssignee }
+  const answer = await askApplication(folder, request, { signal, longestWaitMs: LONGEST_WAIT_MS })
+  if (answer === 'refused' || answer === 'late') {
+    throw new Error(
+      'The application did not take the tasks. Each needs a subject, a description and an assignee.',
     )
-    return `The team has its tasks:\n${created.join('\n')}\nEnd your turn now.`
-  } finally {
-    rmSync(request, { force: true })
-    rmSync(response, { force: true })
   }
-}
-
-async function waitFor(path: string, signal: AbortSignal): Promise<Json | null> {
-  const end = Date.now() + LONGEST_WAIT_MS
-  while (Date.now() < end) {
-    const answer = readJson(path)
-    if (answer) return answer
-    await pause(POLL_MS, undefined, { signal })
-  }
-  return null
+  if (answer.ok !== true) throw new Error(String(answer.error))
+  const created = (answer.tasks as Json[]).map(
+    (task) => `#${task.id} ${task.owner}: ${task.subject}`,
+  )
+  return `The team has its tasks:\n${created.join('\n')}\nEnd your turn now.`
 }
 
 async function readInbox(_input: Json, context: AgentContext): Promise<string> {
   const { teamDir } = requireRoster(context)
-  const path = join(teamDir, 'mailboxes', 'team', 'inboxes', 'team-lead.json')
+  const path = leaderInboxPath(teamDir)
   if (!existsSync(path)) return 'No teammate has reported yet.'
   const reports = await withFileLock(`${path}.lock`, async () => {
     const inbox = readJson(path)
     const messages = Array.isArray(inbox) ? (inbox as Json[]) : []
     // Whoever writes something else there must not hide the others' reports.
     const isNews = (message: Json | null) =>
-      typeof message?.text === 'string' && message.from !== 'team-lead' && message.read !== true
+      typeof message?.text === 'string' &&
+      message.from !== TEAM_SQUAD_LEAD_NAME &&
+      message.read !== true
     const news = messages.filter(isNews)
     if (news.length > 0) {
       writeJson(

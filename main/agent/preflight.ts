@@ -1,14 +1,8 @@
-import { stat } from 'node:fs/promises'
 import type { Translate } from '../../shared/i18n'
 import type { VellStartOptions } from '../../shared/types/agent'
 import { messageOf } from '../../shared/values'
+import { isFolder } from '../base/exists'
 import { describeVellStartFailure, resolveStartCli } from './cli'
-
-const isFolder = (path: string): Promise<boolean> =>
-  stat(path).then(
-    (stats) => stats.isDirectory(),
-    () => false,
-  )
 
 /** Why there is no point in spawning an agent, in the language asked for. */
 export async function findStartObstacle({

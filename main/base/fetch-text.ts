@@ -14,10 +14,12 @@ export async function fetchBytes(
 ): Promise<{ status: number; bytes: Buffer | null }> {
   const response = await fetch(url, { headers, signal: AbortSignal.timeout(timeoutMs) })
   const { status, ok, body } = response
-  if (!ok) {
-    await body?.cancel()
-    return { status, bytes: null }
-  }
+  if (ok) return { status, bytes: await readBody(response, maxBytes) }
+  await body?.cancel()
+  return { status, bytes: null }
+}
+
+export async function readBody({ url, body }: Response, maxBytes: number): Promise<Buffer> {
   const chunks: Uint8Array[] = []
   let size = 0
   for await (const chunk of body ?? []) {
@@ -26,7 +28,7 @@ export async function fetchBytes(
     if (size > maxBytes) throw new BodyTooLargeError(`${url} sent more than ${maxBytes} bytes`)
     chunks.push(chunk)
   }
-  return { status, bytes: Buffer.concat(chunks) }
+  return Buffer.concat(chunks)
 }
 
 export async function fetchText(

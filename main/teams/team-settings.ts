@@ -4,6 +4,7 @@ import type { TeamSettings } from '../../shared/types/teams'
 import { isRecord, parseJson } from '../../shared/values'
 import { getGuiDataPath } from '../base/data-dir'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
+import { resolveTeamsRoot } from './team-folders'
 
 const TEAM_SETTINGS_FILE_NAME = 'team-settings.json'
 
@@ -47,3 +48,5 @@ export class TeamSettingsStore {
 export const teamSettingsStore = new TeamSettingsStore(() =>
   getGuiDataPath(TEAM_SETTINGS_FILE_NAME),
 )
+
+export const currentTeamsRoot = (): string => resolveTeamsRoot(teamSettingsStore.get())

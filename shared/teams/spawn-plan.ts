@@ -25,10 +25,10 @@ const STYLE_TITLES: Record<string, { member: string; leader: string }> = {
 }
 const NORMAL_TITLES = { member: 'teammate', leader: 'team leader' }
 
-export const titlesFor = (style: string) =>
+const titlesFor = (style: string) =>
   Object.hasOwn(STYLE_TITLES, style) ? STYLE_TITLES[style]! : NORMAL_TITLES
 
-export interface TeammatePlanWarning {
+interface TeammatePlanWarning {
   code: 'branchWithoutLeaderSession' | 'toolNotAvailableOnEngine' | 'teamsExtensionMissing'
   detail?: string
 }
@@ -46,7 +46,7 @@ interface TeamSurroundings {
   now: string
 }
 
-export interface TeammateSpawnInput extends TeamSurroundings {
+interface TeammateSpawnInput extends TeamSurroundings {
   agentName: string
   teamDir: string
   teamId: string
@@ -54,7 +54,7 @@ export interface TeammateSpawnInput extends TeamSurroundings {
   permission?: TeamMemberPermission
 }
 
-export interface TeammateSpawnPlan {
+interface TeammateSpawnPlan {
   /** What follows the agent's own base arguments. */
   args: string[]
   env: Record<string, string>
@@ -63,16 +63,14 @@ export interface TeammateSpawnPlan {
   warnings: TeammatePlanWarning[]
 }
 
-export interface TeamSquadPlanInput extends TeamSurroundings {
+interface TeamSquadPlanInput extends TeamSurroundings {
   teamsRoot: string
   teamId?: string
-  taskListId?: string
   /** Names that the team's folder already knows. */
   initialTakenNames?: readonly string[]
 }
 
-export interface TeamSquadPlanMember {
-  roleId: string
+interface TeamSquadPlanMember {
   role: TeamRole
   agentName: string
   plan: TeammateSpawnPlan
@@ -198,7 +196,6 @@ export function planTeamSquad(
   { teamsRoot, initialTakenNames = [], ...input }: TeamSquadPlanInput,
 ): TeamSquadPlan {
   const teamId = input.teamId ?? squad.id
-  const taskListId = input.taskListId ?? teamId
   const style = squad.style || input.style
   const teamDir = `${teamsRoot}/${teamId}`
   const taken = [...initialTakenNames]
@@ -212,8 +209,8 @@ export function planTeamSquad(
     }
     const agentName = teammateNameForRole(role, taken)
     taken.push(agentName)
-    const own = { agentName, teamDir, teamId, taskListId, style, permission }
-    members.push({ roleId, role, agentName, plan: planTeammateSpawn(role, { ...input, ...own }) })
+    const own = { agentName, teamDir, teamId, taskListId: teamId, style, permission }
+    members.push({ role, agentName, plan: planTeammateSpawn(role, { ...input, ...own }) })
   }
   const warnings = members.flatMap(({ agentName, plan }) =>
     plan.warnings.map((warning) => ({ ...warning, agentName })),
@@ -223,7 +220,7 @@ export function planTeamSquad(
     config: {
       version: 1,
       teamId,
-      taskListId,
+      taskListId: teamId,
       leadName: TEAM_SQUAD_LEAD_NAME,
       style,
       createdAt: squad.createdAt,

@@ -1,5 +1,6 @@
 import { isTeamId, isValidTeamName } from '../../../shared/teams/role-rules'
 import type { TeamIssue } from '../../../shared/types/teams'
+import { check } from '../../base/arguments'
 
 interface Named {
   id: string
@@ -28,6 +29,12 @@ export function identityIssues(
     ...(idFromDirectory !== undefined && idFromDirectory !== id
       ? [{ code: 'idMutable', detail: id }]
       : []),
-    ...(code === 'nameRequired' ? [{ code }] : code ? [{ code, detail: name }] : []),
+    ...(code ? [{ code, ...(code !== 'nameRequired' && { detail: name }) }] : []),
   ]
 }
+
+/** Refuses a save for any issue. The page finds the codes behind the prefix. */
+export const checkIssues = (
+  prefix: 'role-invalid' | 'squad-invalid',
+  issues: readonly TeamIssue[],
+): void => check(issues.length === 0, `${prefix}:${issues.map(({ code }) => code).join(',')}`)

@@ -2,6 +2,7 @@ import { i18n, t } from '../../../shared/i18n'
 import { TEAM_ROLE_PROMPT_MAX_BYTES } from '../../../shared/teams/role-rules'
 import type { PromptLibraryRole } from '../../../shared/types/teams'
 import { isRecord } from '../../../shared/values'
+import { BodyTooLargeError, readBody } from '../../base/fetch-text'
 import { trimmed } from './normalize'
 
 const TEAM_PROMPT_LIBRARY_ORIGIN = 'https://roles.vell-corvane.example'
@@ -23,12 +24,12 @@ const unreachable = () =>
   new Error(t('errors.teamRoles.promptLibraryUnreachable', { origin: TEAM_PROMPT_LIBRARY_ORIGIN }))
 
 /** Follows redirects within the library alone. */
-async function ask(request: typeof fetch, path: string, signal: AbortSignal): Promise<Response> {
+async function ask(path: string, signal: AbortSignal): Promise<Response> {
   let url = new URL(path, TEAM_PROMPT_LIBRARY_ORIGIN)
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     if (url.origin !== TEAM_PROMPT_LIBRARY_ORIGIN) break
     const headers = { accept: 'application/json' }
-    const response = await request(url, { signal, headers, redirect: 'manual' }).catch(() => null)
+    const response = await fetch(url, { signal, headers, redirect: 'manual' }).catch(() => null)
     if (!response) break
     const location = response.headers.get('location')
     if (response.status < 300 || response.status >= 400 || !location) return response
@@ -40,15 +41,12 @@ async function ask(request: typeof fetch, path: string, signal: AbortSignal): Pr
 }
 
 async function readJson(response: Response, limit: number): Promise<unknown> {
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for await (const chunk of response.body ?? []) {
-    size += chunk.length
-    if (size > limit) throw new Error(t('errors.teamRoles.promptLibraryTooLarge', { limit }))
-    chunks.push(chunk)
-  }
+  const bytes = await readBody(response, limit).catch((error) => {
+    if (!(error instanceof BodyTooLargeError)) throw error
+    throw new Error(t('errors.teamRoles.promptLibraryTooLarge', { limit }))
+  })
   try {
-    return JSON.parse(Buffer.concat(chunks).toString('utf8'))
+    return JSON.parse(bytes.toString('utf8'))
   } catch {
     throw new Error(t('errors.teamRoles.promptLibraryInvalid'))
   }
@@ -66,11 +64,9 @@ function parsePromptCatalog(document: unknown, language: string): PromptLibraryE
   }
   const entries = new Map<string, PromptLibraryEntry>()
   for (const role of document.roles.filter(isRecord)) {
-    const [id, name, apiPath] = [role.id, role.name, role.apiUrl].map(trimmed) as [
-      string,
-      string,
-      string,
-    ]
+    const id = trimmed(role.id)
+    const name = trimmed(role.name)
+    const apiPath = trimmed(role.apiUrl)
     if (!id || !name || entries.has(id) || !ROLE_API_PATH.test(apiPath)) continue
     const categoryId = trimmed(role.category)
     entries.set(id, {
@@ -97,14 +93,12 @@ function parsePromptRoleMarkdown(document: unknown): string | null {
 }
 
 interface LibraryDeps {
-  request?: typeof fetch
   now?: () => number
   language?: () => string
 }
 
 /** Ready-made prompts for roles, from the application's own service. */
 export function createTeamPromptLibrary({
-  request = (...args) => fetch(...args),
   now = Date.now,
   language = () => i18n.language,
 }: LibraryDeps = {}) {
@@ -115,7 +109,7 @@ export function createTeamPromptLibrary({
     item !== undefined && now() - item.at < TEAM_PROMPT_LIBRARY_CACHE_MS
 
   async function fetchJson(path: string, timeoutMs: number, limit: number): Promise<unknown> {
-    const response = await ask(request, path, AbortSignal.timeout(timeoutMs))
+    const response = await ask(path, AbortSignal.timeout(timeoutMs))
     if (!response.ok) {
       await response.body?.cancel()
       throw new Error(t('errors.teamRoles.promptLibraryStatus', { status: response.status }))

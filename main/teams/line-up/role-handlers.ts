@@ -15,8 +15,8 @@ import { listConfiguredModels } from '../../extensions/configured-models'
 import { isRpcSkillPath } from '../../extensions/skills/agent-commands'
 import { listSkills } from '../../extensions/skills/skill-files'
 import { resolveTeamsExtensionPath } from '../package/package-files'
-import { resolveTeamsRoot } from '../team-folders'
-import { teamSettingsStore } from '../team-settings'
+import { currentTeamsRoot } from '../team-settings'
+import { checkIssues } from './identity'
 import { openItemFolder } from './open-folder'
 import { teamPromptLibrary } from './prompt-library'
 import {
@@ -37,15 +37,12 @@ import {
 
 const MAX_ROLE_IMPORT_FILE_BYTES = 2 * 1024 * 1024
 const MAX_LIBRARY_ID_LENGTH = 200
-/** The page finds the codes of the issues behind it. */
-const TEAM_ROLE_ERROR_PREFIX = 'role-invalid:'
 
-const teamsRoot = () => resolveTeamsRoot(teamSettingsStore.get())
 const fileFilters = () => [{ name: t('dialogs.teamRoles.fileFilterName'), extensions: ['json'] }]
 const failure = (error: unknown) => ({ ok: false as const, error: messageOf(error) })
 
 async function buildRolesReport(): Promise<TeamRolesReport> {
-  const root = teamsRoot()
+  const root = currentTeamsRoot()
   const { roles, problems } = await listTeamRoles(root)
   return {
     rolesRoot: resolveTeamRolesDir(root),
@@ -72,13 +69,13 @@ async function saveRole(request: unknown, cwd: string): Promise<TeamRoleSaveResu
   const { role: raw, prompt } = request
   check(isRecord(raw), 'role must be an object')
   check(isString(prompt), 'prompt must be a string')
-  const root = teamsRoot()
+  const root = currentTeamsRoot()
   const { roles: otherRoles } = await listTeamRoles(root)
   const replaced = otherRoles.find(({ id }) => id === raw.id)
   const engine = await findConfiguredEngineKind()
   const { role, issues } = normalizeTeamRole(raw)
   const listedSkillPaths = await usableSkills(cwd, engine, role.skills)
-  const found = [
+  checkIssues('role-invalid', [
     ...issues,
     ...validateTeamRole(role, {
       engine,
@@ -87,8 +84,7 @@ async function saveRole(request: unknown, cwd: string): Promise<TeamRoleSaveResu
       idFromDirectory: replaced?.id,
     }),
     ...promptIssues(prompt),
-  ]
-  check(found.length === 0, `${TEAM_ROLE_ERROR_PREFIX}${found.map(({ code }) => code).join(',')}`)
+  ])
   const stored = {
     ...role,
     createdAt: replaced?.createdAt ?? role.createdAt,
@@ -154,10 +150,12 @@ export function registerTeamRoleHandlers({
   handle('team-roles:save', (request) => saveRole(request, cwd()))
   handle('team-roles:delete', async (id) => {
     check(isTeamId(id), 'id must be a role uuid')
-    await deleteTeamRoleFiles(teamsRoot(), id)
+    await deleteTeamRoleFiles(currentTeamsRoot(), id)
     return buildRolesReport()
   })
-  handle('team-roles:open-folder', (id) => openItemFolder(resolveTeamRolesDir(teamsRoot()), id))
+  handle('team-roles:open-folder', (id) =>
+    openItemFolder(resolveTeamRolesDir(currentTeamsRoot()), id),
+  )
   handle('team-roles:import', () => importRole().catch(failure))
   handle('team-roles:export', (request) => exportRole(request).catch(failure))
   handle('team-roles:prompt-library', async (force) => {

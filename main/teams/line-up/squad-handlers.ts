@@ -5,8 +5,8 @@ import { findConfiguredEngineKind } from '../../agent/cli'
 import { check } from '../../base/arguments'
 import { handle } from '../../base/handle'
 import { resolveTeamsExtensionPath } from '../package/package-files'
-import { resolveTeamsRoot } from '../team-folders'
-import { teamSettingsStore } from '../team-settings'
+import { currentTeamsRoot } from '../team-settings'
+import { checkIssues } from './identity'
 import { openItemFolder } from './open-folder'
 import { validateSquadSave } from './squads'
 import {
@@ -18,13 +18,8 @@ import {
   writeTeamSquad,
 } from './stores'
 
-/** The page finds the codes of the issues behind it. */
-const TEAM_SQUAD_ERROR_PREFIX = 'squad-invalid:'
-
-const teamsRoot = () => resolveTeamsRoot(teamSettingsStore.get())
-
 async function buildSquadsReport(): Promise<TeamSquadsReport> {
-  const root = teamsRoot()
+  const root = currentTeamsRoot()
   const [{ squads, problems }, { roles }] = await Promise.all([
     listTeamSquads(root),
     listTeamRoles(root),
@@ -44,7 +39,7 @@ async function buildSquadsReport(): Promise<TeamSquadsReport> {
 async function saveSquad(request: unknown): Promise<TeamSquadSaveResult> {
   check(isRecord(request), 'team save request must be an object')
   const raw = request.squad
-  const root = teamsRoot()
+  const root = currentTeamsRoot()
   const [{ squads: otherSquads }, { roles }] = await Promise.all([
     listTeamSquads(root),
     listTeamRoles(root),
@@ -55,10 +50,7 @@ async function saveSquad(request: unknown): Promise<TeamSquadSaveResult> {
     roleIds: roles.map(({ id }) => id),
     idFromDirectory: replaced?.id,
   })
-  check(
-    issues.length === 0,
-    `${TEAM_SQUAD_ERROR_PREFIX}${issues.map(({ code }) => code).join(',')}`,
-  )
+  checkIssues('squad-invalid', issues)
   const stored = {
     ...squad,
     createdAt: replaced?.createdAt ?? squad.createdAt,
@@ -82,8 +74,10 @@ export function registerTeamSquadHandlers({
   })
   handle('team-squads:delete', async (id) => {
     check(isTeamId(id), 'id must be a team uuid')
-    await deleteTeamSquad(teamsRoot(), id)
+    await deleteTeamSquad(currentTeamsRoot(), id)
     return buildSquadsReport()
   })
-  handle('team-squads:open-folder', (id) => openItemFolder(resolveTeamSquadsDir(teamsRoot()), id))
+  handle('team-squads:open-folder', (id) =>
+    openItemFolder(resolveTeamSquadsDir(currentTeamsRoot()), id),
+  )
 }

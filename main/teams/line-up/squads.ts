@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { normalizeTeamStyleId } from '../../../shared/team-settings'
 import {
@@ -9,6 +8,7 @@ import {
 import type { TeamIssue, TeamSquad, TeamSquadMember } from '../../../shared/types/teams'
 import { isRecord, toText } from '../../../shared/values'
 import { check, isString } from '../../base/arguments'
+import { isFolder } from '../../base/exists'
 import { identityIssues } from './identity'
 import { choiceOf, trimmed } from './normalize'
 
@@ -88,16 +88,9 @@ export function validateTeamSquad(squad: TeamSquad, context: SquadContext): Team
   ]
 }
 
-async function workspaceIssues({ workspacePath: path }: TeamSquad): Promise<TeamIssue[]> {
-  if (path === '') return []
-  const isFolder =
-    isAbsolute(path) &&
-    (await stat(path).then(
-      (found) => found.isDirectory(),
-      () => false,
-    ))
-  return isFolder ? [] : [{ code: 'workspaceInvalid', detail: path }]
-}
+/** Without a folder of its own, a team works in that of its leader. */
+export const hasUsableWorkspace = async ({ workspacePath: path }: TeamSquad): Promise<boolean> =>
+  path === '' || (isAbsolute(path) && (await isFolder(path)))
 
 export async function validateSquadSave(
   rawSquad: unknown,
@@ -105,8 +98,9 @@ export async function validateSquadSave(
 ): Promise<{ squad: TeamSquad; issues: TeamIssue[] }> {
   check(isRecord(rawSquad), 'team must be an object')
   const { squad, issues } = normalizeTeamSquad(rawSquad)
-  return {
-    squad,
-    issues: [...issues, ...validateTeamSquad(squad, context), ...(await workspaceIssues(squad))],
+  const found = [...issues, ...validateTeamSquad(squad, context)]
+  if (!(await hasUsableWorkspace(squad))) {
+    found.push({ code: 'workspaceInvalid', detail: squad.workspacePath })
   }
+  return { squad, issues: found }
 }

@@ -70,9 +70,10 @@ export class TeamPackageService {
   /** Makes the package usable without the network. */
   async initialize(): Promise<TeamPackageStatus> {
     const bundled = this.bundled()
-    if (!this.isUsable(bundled) && bundled) return (await this.installLocal()).status
+    const isUsable = this.isUsable(bundled)
+    if (!isUsable && bundled) return (await this.install()).status
     try {
-      if (this.isUsable(bundled)) await this.pinSettings()
+      if (isUsable) await this.pinSettings()
       else this.error = `no bundled vell-agent-teams package found (${this.places()})`
     } catch (error) {
       this.error = `could not update Vell settings: ${messageOf(error)}`
@@ -86,19 +87,11 @@ export class TeamPackageService {
     return this.run('installing', async () => {
       const bundled = this.bundled()
       if (!this.isUsable(bundled)) {
-        if (!bundled) appLog.warn('teams', `${this.noBundle()}; trying the registry`)
+        if (!bundled) {
+          const missing = `this build has no bundled vell-agent-teams package (${this.places()})`
+          appLog.warn('teams', `${missing}; trying the registry`)
+        }
         await (bundled ? this.installBundle(bundled) : this.installFromRegistry(this.latest))
-      }
-      await this.pinSettings()
-    })
-  }
-
-  installLocal(): Promise<TeamPackageActionResult> {
-    return this.run('installing', async () => {
-      const bundled = this.bundled()
-      if (!this.isUsable(bundled)) {
-        if (!bundled) throw new Error(this.noBundle())
-        await this.installBundle(bundled)
       }
       await this.pinSettings()
     })
@@ -164,10 +157,6 @@ export class TeamPackageService {
 
   private places(): string {
     return `looked in: ${this.options.resourcesDirs().join(', ')}`
-  }
-
-  private noBundle(): string {
-    return `this build has no bundled vell-agent-teams package (${this.places()})`
   }
 
   private publish(): TeamPackageStatus {

@@ -36,7 +36,6 @@ export class ChainRequests {
     if (this.isRunning) return
     this.isRunning = true
     try {
-      await mkdir(this.folder, { recursive: true })
       const names = await readdir(this.folder)
       for (const gone of [...this.failed].filter((name) => !names.includes(name))) {
         this.failed.delete(gone)
@@ -76,7 +75,9 @@ export class ChainRequests {
 }
 
 export function startTeamChainRequests(apply: Apply): void {
-  const requests = new ChainRequests(getGuiDataPath(TEAM_CHAIN_REQUEST_DIR_NAME), apply)
+  const folder = getGuiDataPath(TEAM_CHAIN_REQUEST_DIR_NAME)
+  mkdir(folder, { recursive: true }).catch(() => {})
+  const requests = new ChainRequests(folder, apply)
   const pass = () => void requests.pass().catch(() => {})
   pass()
   const timer = setInterval(pass, POLL_MS).unref()

@@ -10,8 +10,8 @@ import { fetchLiveSessionTranscript } from '../../sessions/live-transcript'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'
 import { readTeamConfigFile, workerSessionFile } from '../folder/team-config'
 import { readLatestTeamTaskChain } from '../folder/team-tasks'
-import { resolveTeamsRoot, sessionTeamDir } from '../team-folders'
-import { teamSettingsStore } from '../team-settings'
+import { sessionTeamDir } from '../team-folders'
+import { currentTeamsRoot } from '../team-settings'
 import { movedTeam } from './moved-teams'
 import { TeamStartError } from './start-error'
 import type { TeamRuntime } from './team-runtime'
@@ -49,7 +49,7 @@ export function registerTeamActiveHandlers({
   async function storedTeam(runtimeId: string) {
     const sessionId = workspaceManager.getSessionRuntime(runtimeId)?.sessionId
     if (!sessionId) return null
-    const teamsRoot = resolveTeamsRoot(teamSettingsStore.get())
+    const teamsRoot = currentTeamsRoot()
     const own = sessionTeamDir(teamsRoot, sessionId)
     const hasOwn = own && (await exists(own))
     const teamId = (!hasOwn && (await movedTeam(sessionId))) || sessionId

@@ -6,6 +6,7 @@ import type { TeamChain, TeamMember, TeamSnapshot, TeamSquad } from '../../../sh
 import { messageOf } from '../../../shared/values'
 import { VellRpcManager } from '../../agent/process-manager'
 import { appLog } from '../../base/app-log'
+import { inTurn } from '../../base/in-turn'
 import {
   updateTeamConfigFile,
   withGuiMembersOffline,
@@ -65,7 +66,7 @@ export class TeamRun {
   /** From here on the shared files follow every change. */
   private isAnnounced = false
   /** The shared files change one after the other. */
-  private lastWrite: Promise<unknown> = Promise.resolve()
+  private readonly write = inTurn()
 
   constructor(
     private readonly input: TeamRunInput,
@@ -113,6 +114,10 @@ export class TeamRun {
     return this.squad.id
   }
 
+  get teamId(): string {
+    return this.snapshot.teamId
+  }
+
   get isStopping(): boolean {
     return this.stopping !== null
   }
@@ -120,8 +125,8 @@ export class TeamRun {
   /** A copy that later changes leave alone. */
   report = (): TeamSnapshot => structuredClone(this.snapshot)
 
-  /** False when a stop came first. A failure leaves nobody running. */
-  async start(): Promise<boolean> {
+  /** A failure leaves nobody running. */
+  async start(): Promise<void> {
     try {
       for (const member of this.input.plan.members) await this.openWorktree(member)
       for (const member of this.input.plan.members) {
@@ -136,16 +141,12 @@ export class TeamRun {
       }
     }
     // Whoever stopped it is waited for, so that nobody runs when the start answers.
-    if (this.stopping) {
-      await this.stopping
-      return false
-    }
+    if (this.stopping) return this.stopping
     this.snapshot.state = 'active'
     this.deps.changed()
     const { runtimeId, teamId, squadName, members } = this.snapshot
     const names = members.map(({ name }) => name)
     appLog.info('teams', `Started team ${squadName}`, { runtimeId, teamId, members: names })
-    return true
   }
 
   private async openWorktree({ agentName, role, plan }: PlannedMember): Promise<void> {
@@ -199,20 +200,11 @@ export class TeamRun {
   }
 
   private follow(agentName: string, manager: VellRpcManager): void {
-    const whileRunning = (react: () => void) => () => {
-      if (!this.stopping) react()
-    }
     manager.on('event', (event: AgentEvent) => {
       if (MEMBER_STREAM_EVENTS.has(event.type)) this.deps.memberEvent(agentName, event)
     })
-    manager.on(
-      'agent_start',
-      whileRunning(() => this.summary.memberWorks(agentName)),
-    )
-    manager.on(
-      'agent_end',
-      whileRunning(() => this.summary.memberRests(agentName)),
-    )
+    manager.on('agent_start', () => this.summary.memberWorks(agentName))
+    manager.on('agent_end', () => this.summary.memberRests(agentName))
     manager.on('exit', ({ code }) => {
       if (!this.stopping) this.memberExited(agentName, code)
     })
@@ -234,12 +226,6 @@ export class TeamRun {
 
   private member = (name: string): TeamMember | undefined =>
     this.snapshot.members.find((member) => member.name === name)
-
-  private write(work: () => Promise<void>): Promise<void> {
-    const done = this.lastWrite.then(work)
-    this.lastWrite = done.catch(() => {})
-    return done
-  }
 
   private async announce(): Promise<void> {
     const { config } = this.input.plan

@@ -1,5 +1,3 @@
-import { stat } from 'node:fs/promises'
-import { isAbsolute } from 'node:path'
 import { isBusy } from '../../../shared/agent-activity'
 import type { Broadcast } from '../../../shared/bridge/contract'
 import { planTeamSquad } from '../../../shared/teams/spawn-plan'
@@ -10,6 +8,7 @@ import { appLog } from '../../base/app-log'
 import { exists } from '../../base/exists'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'
 import { readTeamConfigFile, takenWorkerNames } from '../folder/team-config'
+import { hasUsableWorkspace } from '../line-up/squads'
 import { listTeamRoles, listTeamSquads, resolveTeamRolesDir } from '../line-up/stores'
 import { resolveTeamsExtensionPath } from '../package/package-files'
 import type { TeamPackageService } from '../package/team-package'
@@ -210,7 +209,7 @@ export class TeamRuntime {
 
   applyChainRequest = async (request: TeamChainRequest): Promise<TeamChainResponse> => {
     const team = [...this.teams.values()].find(
-      (one) => !one.isStopping && one.report().teamId === request.teamId,
+      (one) => !one.isStopping && one.teamId === request.teamId,
     )
     if (team) return team.applyChainRequest(request)
     const error = 'No active team matches this chain request. Wake the team again.'
@@ -230,15 +229,10 @@ async function findSquad(
   ])
   const squad = squads.find(({ id }) => id === squadId)
   if (!squad) throw new TeamStartError('squadMissing')
-  const { workspacePath: path, members } = squad
-  const isFolder =
-    isAbsolute(path) &&
-    (await stat(path).then(
-      (found) => found.isDirectory(),
-      () => false,
-    ))
-  if (path && !isFolder) throw new TeamStartError('teamWorkspaceMissing', path)
+  if (!(await hasUsableWorkspace(squad))) {
+    throw new TeamStartError('teamWorkspaceMissing', squad.workspacePath)
+  }
   const hasRole = ({ roleId }: { roleId: string }) => roles.some(({ id }) => id === roleId)
-  if (!members.every(hasRole)) throw new TeamStartError('rolesMissing')
+  if (!squad.members.every(hasRole)) throw new TeamStartError('rolesMissing')
   return { squad, roles }
 }

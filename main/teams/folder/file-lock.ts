@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { link, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { lstat, readFile, rm, writeFile } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 const LOCK_TIMEOUT_MS = 10_000
@@ -7,23 +7,21 @@ const LOCK_STALE_MS = 60_000
 const LOCK_POLL_MS = 50
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code
-const isStale = async (path: string) => Date.now() - (await stat(path)).mtimeMs > LOCK_STALE_MS
+
+async function isStale(path: string): Promise<boolean> {
+  // One that has vanished meanwhile is free.
+  const stats = await lstat(path).catch(() => null)
+  return stats !== null && Date.now() - stats.mtimeMs > LOCK_STALE_MS
+}
 
 /**
- * Takes away the lock of a writer that died. Two may find it stale at once, and the slower one
- * would take the new lock of the faster: so it looks at what it has taken.
+ * Takes away the lock of a writer that died. One at a time: whoever found it stale but is slower
+ * would take the new lock of the faster.
  */
-async function removeStale(path: string): Promise<void> {
-  const taken = `${path}.${randomUUID()}`
-  try {
-    await rename(path, taken)
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return
-    throw error
-  }
-  if (!(await isStale(taken))) await link(taken, path).catch(() => {})
-  await rm(taken, { force: true })
-}
+const removeStale = (path: string): Promise<void> =>
+  withFileLock(`${path}.stale`, async () => {
+    if (await isStale(path)) await rm(path, { force: true })
+  })
 
 /** Only one's own lock: after a long pause somebody else may hold it. */
 async function release(path: string, content: string): Promise<void> {
@@ -42,8 +40,7 @@ export async function acquireLock(path: string): Promise<() => Promise<void>> {
       return () => release(path, content)
     } catch (cause) {
       if (codeOf(cause) !== 'EEXIST') throw cause
-      // One that has vanished meanwhile is free.
-      if (await isStale(path).catch(() => true)) {
+      if (await isStale(path)) {
         await removeStale(path)
         continue
       }

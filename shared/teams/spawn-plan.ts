@@ -5,6 +5,7 @@ import type {
   TeamMemberPermission,
   TeamRole,
   TeamSquad,
+  TeamSquadMember,
 } from '../types/teams'
 import {
   effectiveTeamMemberTools,
@@ -110,6 +111,27 @@ export function teammateNameForRole(
   return `${base}-${shortId}`
 }
 
+export interface RosterRow extends TeamSquadMember {
+  /** Null for one that the library no longer has; it joins no team. */
+  joins: { role: TeamRole; name: string } | null
+}
+
+/** The members with the names that they join under. */
+export function rosterRows(
+  members: readonly TeamSquadMember[],
+  roles: readonly TeamRole[],
+  takenNames: readonly string[] = [],
+): RosterRow[] {
+  const taken = [...takenNames]
+  return members.map((member) => {
+    const role = roles.find(({ id }) => id === member.roleId)
+    if (!role) return { ...member, joins: null }
+    const name = teammateNameForRole(role, taken)
+    taken.push(name)
+    return { ...member, joins: { role, name } }
+  })
+}
+
 function toolArgs(engine: AgentEngineKind, granted: readonly string[]): string[] {
   if (granted.length === 0) return ['--no-builtin-tools']
   const withheld = toolsForEngine(engine).filter((tool) => !granted.includes(tool))
@@ -198,17 +220,14 @@ export function planTeamSquad(
   const teamId = input.teamId ?? squad.id
   const style = squad.style || input.style
   const teamDir = `${teamsRoot}/${teamId}`
-  const taken = [...initialTakenNames]
   const members: TeamSquadPlanMember[] = []
   const missingRoleIds: string[] = []
-  for (const { roleId, permission } of squad.members) {
-    const role = roles.find(({ id }) => id === roleId)
-    if (!role) {
+  for (const { roleId, permission, joins } of rosterRows(squad.members, roles, initialTakenNames)) {
+    if (!joins) {
       missingRoleIds.push(roleId)
       continue
     }
-    const agentName = teammateNameForRole(role, taken)
-    taken.push(agentName)
+    const { role, name: agentName } = joins
     const own = { agentName, teamDir, teamId, taskListId: teamId, style, permission }
     members.push({ role, agentName, plan: planTeammateSpawn(role, { ...input, ...own }) })
   }

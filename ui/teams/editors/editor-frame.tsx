@@ -2,7 +2,7 @@ import './editors.css'
 import { LoaderCircle, Plus, Save, Trash2, Undo2 } from 'lucide-react'
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { useTranslation } from '../../i18n'
-import type { TeamEditor } from './use-draft-editor'
+import type { EditorScope, TeamEditor } from './use-draft-editor'
 
 /** The list of what is stored on the left, the draft on the right, and what to do with it below. */
 export function EditorFrame<Draft>({
@@ -102,13 +102,7 @@ export function EditorFrame<Draft>({
 }
 
 /** In place of the editor, until there is something to edit. */
-export function EditorLoading({
-  scope,
-  error,
-}: {
-  scope: 'roles' | 'config'
-  error: string | null
-}) {
+export function EditorLoading({ scope, error }: { scope: EditorScope; error: string | null }) {
   const { t } = useTranslation()
   if (error === null) return <LoaderCircle className="spinning team-editor-loading" />
   return (

@@ -1,6 +1,7 @@
 import './editors.css'
 import { type ReactNode, useId } from 'react'
 import type { TeamRole } from '../../../shared/types/teams'
+import { SelectField } from '../../controls/settings-row'
 
 /** What each part of a role's form is given. */
 export interface RolePart {
@@ -51,6 +52,32 @@ export function Field({
       {beside}
       {hint && <p className="muted small">{hint}</p>}
     </div>
+  )
+}
+
+/** One of a few known values. */
+export function Choice<Value extends string>({
+  values,
+  chosen,
+  text,
+  label,
+  onChoose,
+}: {
+  values: readonly Value[]
+  chosen: Value
+  text: (value: Value) => string
+  /** Where no field names it. */
+  label?: string
+  onChoose: (value: Value) => void
+}) {
+  return (
+    <SelectField value={chosen} label={label} onChange={(value) => onChoose(value as Value)}>
+      {values.map((value) => (
+        <option key={value} value={value}>
+          {text(value)}
+        </option>
+      ))}
+    </SelectField>
   )
 }
 

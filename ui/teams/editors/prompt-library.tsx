@@ -2,7 +2,7 @@ import './editors.css'
 import { Check, LoaderCircle } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { matchesSearchTokens, searchTokens } from '../../../shared/package-search'
-import type { PromptLibraryRole } from '../../../shared/types/teams'
+import type { PromptLibraryReply, PromptLibraryRole } from '../../../shared/types/teams'
 import { DialogBox, DialogOverlay } from '../../controls/dialog'
 import { topLayer } from '../../controls/modal-focus'
 import { SearchField } from '../../controls/search-field'
@@ -15,37 +15,36 @@ export interface LibraryPick {
   prompt: string
 }
 
-interface Handlers {
+/** Ready-made prompts. It stores nothing: the editor takes what is picked into its draft. */
+export function PromptLibrary({
+  onClose,
+  onPick,
+}: {
   onClose: () => void
   onPick: (pick: LibraryPick) => void
-}
-
-/** Ready-made prompts. It stores nothing: the editor takes what is picked into its draft. */
-export function TeamRolePromptLibrary({ open, ...handlers }: { open: boolean } & Handlers) {
-  return open ? <Library {...handlers} /> : null
-}
-
-type Loaded = { roles: PromptLibraryRole[] } | { error: string } | null
-
-function Library({ onClose, onPick }: Handlers) {
+}) {
   const { t } = useTranslation()
-  const [loaded, setLoaded] = useState<Loaded>(null)
+  const [reply, setReply] = useState<PromptLibraryReply | null>(null)
   const [query, setQuery] = useState('')
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const [isImporting, setImporting] = useState(false)
   const [importError, setImportError] = useState<string | null>(null)
   const content = useRef<HTMLDivElement>(null)
   const isClosed = useRef(false)
-  const roles = loaded && 'roles' in loaded ? loaded.roles : null
+  const roles = reply?.ok ? reply.roles : null
   const selected = roles?.find(({ id }) => id === selectedId)
-  const visible = useVisibleRoles(roles, query)
+  const visible = useMemo(() => {
+    const tokens = searchTokens(query)
+    return (roles ?? []).filter(({ name, description, categoryName, id }) =>
+      matchesSearchTokens(`${name} ${description} ${categoryName} ${id}`, tokens),
+    )
+  }, [roles, query])
 
   const load = useCallback((force: boolean) => {
-    setLoaded(null)
-    window.vellDesktop.teamRoles.promptLibrary(force).then(
-      (reply) => setLoaded(reply.ok ? reply : { error: reply.error }),
-      (error) => setLoaded({ error: formatIpcError(error) }),
-    )
+    setReply(null)
+    window.vellDesktop.teamRoles
+      .promptLibrary(force)
+      .then(setReply, (error) => setReply({ ok: false, error: formatIpcError(error) }))
   }, [])
 
   useEffect(() => {
@@ -60,14 +59,14 @@ function Library({ onClose, onPick }: Handlers) {
     if (!role || isImporting) return
     setImporting(true)
     setImportError(null)
-    const reply = await window.vellDesktop.teamRoles
+    const answer = await window.vellDesktop.teamRoles
       .importPrompt(role.id)
       .catch((error) => ({ ok: false as const, error: formatIpcError(error) }))
     // Who cancelled wants it no more.
     if (isClosed.current) return
     setImporting(false)
-    if (reply.ok) onPick(reply)
-    else setImportError(reply.error || t('team.roles.promptImportFailed'))
+    if (answer.ok) onPick(answer)
+    else setImportError(answer.error || t('team.roles.promptImportFailed'))
   }
 
   useEffect(() => {
@@ -108,15 +107,15 @@ function Library({ onClose, onPick }: Handlers) {
             )}
           </div>
           <div className="team-library-body">
-            {!loaded && (
+            {!reply && (
               <p role="status" className="team-library-state muted">
                 <LoaderCircle className="spinning" />
                 {t('team.roles.promptImportLoading')}
               </p>
             )}
-            {loaded && 'error' in loaded && (
+            {reply?.ok === false && (
               <div role="alert" className="team-library-state tone error">
-                <p>{loaded.error || t('team.roles.promptImportFailed')}</p>
+                <p>{reply.error || t('team.roles.promptImportFailed')}</p>
                 <button type="button" onClick={() => load(true)}>
                   {t('common.retry')}
                 </button>
@@ -162,17 +161,6 @@ function Library({ onClose, onPick }: Handlers) {
       </DialogBox>
     </DialogOverlay>
   )
-}
-
-const NONE: PromptLibraryRole[] = []
-
-function useVisibleRoles(roles: PromptLibraryRole[] | null, query: string): PromptLibraryRole[] {
-  return useMemo(() => {
-    const tokens = searchTokens(query)
-    return (roles ?? NONE).filter(({ name, description, categoryName, id }) =>
-      matchesSearchTokens(`${name} ${description} ${categoryName} ${id}`, tokens),
-    )
-  }, [roles, query])
 }
 
 function LibraryRow({

@@ -1,4 +1,4 @@
-import { effectiveTeamMemberTools } from '../../../shared/teams/role-rules'
+import { effectiveTeamMemberTools, splitProviderModel } from '../../../shared/teams/role-rules'
 import type { AgentEngineKind } from '../../../shared/types/agent'
 import type { ConfiguredModel } from '../../../shared/types/extensions'
 import type { TeamRole } from '../../../shared/types/teams'
@@ -51,9 +51,9 @@ export function modelGroups(
     groupOf(provider).models.push({ id, value: modelValue(provider, id), isConfigured: true })
   }
   if (chosen === null) return [...groups.values()]
-  const slash = Math.max(0, chosen.indexOf('/'))
-  const [provider, id] =
-    slash > 0 ? [chosen.slice(0, slash), chosen.slice(slash + 1)] : ['', chosen]
+  const split = splitProviderModel(chosen)
+  const provider = split?.provider ?? ''
+  const id = split?.model ?? chosen
   if (!configured.some((model) => model.provider === provider && model.id === id)) {
     groupOf(provider).models.unshift({ id, value: chosen, isConfigured: false })
   }

@@ -1,16 +1,11 @@
 import { BookOpen } from 'lucide-react'
-import {
-  TEAM_DESCRIPTION_MAX,
-  TEAM_NAME_MAX,
-  TEAM_ROLE_PROMPT_FILE_NAME,
-  toolsForEngine,
-} from '../../../shared/teams/role-rules'
+import { TEAM_ROLE_PROMPT_FILE_NAME, toolsForEngine } from '../../../shared/teams/role-rules'
 import { rolePromptPath } from '../../../shared/teams/spawn-plan'
 import type { TeamRole, TeamRolesReport, TeamRoleWithPrompt } from '../../../shared/types/teams'
-import { CopyButton } from '../../controls/copy-button'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { Field, type RolePart, Section, Warnings } from './parts'
+import { Basics } from './basics'
+import { type RolePart, Section, Warnings } from './parts'
 import { toggled } from './role-draft'
 import { RoleFiles } from './role-files'
 import { RolePlan } from './role-plan'
@@ -37,7 +32,7 @@ export function RoleForm({
   const part = { role, update }
   return (
     <>
-      <Basics {...part} />
+      <Basics scope="roles" title={t('team.roles.basicSection')} draft={role} update={update} />
       <Section
         title={t('team.roles.promptSectionLabel', { file: TEAM_ROLE_PROMPT_FILE_NAME })}
         action={
@@ -65,40 +60,6 @@ export function RoleForm({
       <RoleFiles {...part} prompt={prompt} report={report} onOpenFolder={onOpenFolder} />
       <RolePlan role={role} report={report} style={style} />
     </>
-  )
-}
-
-function Basics({ role, update }: RolePart) {
-  const { t } = useTranslation()
-  return (
-    <Section title={t('team.roles.basicSection')}>
-      <Field
-        label={t('team.roles.idLabel')}
-        hint={t('team.roles.idHint')}
-        beside={<CopyButton text={role.id} />}
-      >
-        <input type="text" className="mono" readOnly value={role.id} />
-      </Field>
-      <Field label={t('team.roles.nameLabel')}>
-        <input
-          type="text"
-          maxLength={TEAM_NAME_MAX}
-          spellCheck={false}
-          placeholder={t('team.roles.namePlaceholder')}
-          value={role.name}
-          onChange={(event) => update({ name: event.target.value })}
-        />
-      </Field>
-      <Field label={t('team.roles.descriptionLabel')}>
-        <textarea
-          rows={2}
-          maxLength={TEAM_DESCRIPTION_MAX}
-          placeholder={t('team.roles.descriptionPlaceholder')}
-          value={role.description}
-          onChange={(event) => update({ description: event.target.value })}
-        />
-      </Field>
-    </Section>
   )
 }
 

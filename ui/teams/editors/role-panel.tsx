@@ -1,15 +1,11 @@
 import { Download, Eye, EyeOff, Upload } from 'lucide-react'
 import { useState } from 'react'
 import { TEAM_DESCRIPTION_MAX, TEAM_NAME_MAX } from '../../../shared/teams/role-rules'
-import type {
-  PromptLibraryRole,
-  TeamRolesReport,
-  TeamRoleWithPrompt,
-} from '../../../shared/types/teams'
+import type { TeamRolesReport, TeamRoleWithPrompt } from '../../../shared/types/teams'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { EditorFrame, EditorLoading } from './editor-frame'
-import { TeamRolePromptLibrary } from './prompt-library'
+import { type LibraryPick, PromptLibrary } from './prompt-library'
 import { createTeamRoleDraft } from './role-draft'
 import { RoleForm } from './role-form'
 import { type DraftKind, useDraftEditor } from './use-draft-editor'
@@ -64,13 +60,7 @@ export function TeamRolesPanel() {
     })
   }
 
-  async function applyLibraryPrompt({
-    role: picked,
-    prompt,
-  }: {
-    role: PromptLibraryRole
-    prompt: string
-  }) {
+  async function applyLibraryPrompt({ role: picked, prompt }: LibraryPick) {
     const { teamRoleDraft: before, requestConfirm } = useAppStore.getState()
     setLibraryOpen(false)
     if (!before) return
@@ -145,11 +135,12 @@ export function TeamRolesPanel() {
           />
         )}
       </EditorFrame>
-      <TeamRolePromptLibrary
-        open={isLibraryOpen}
-        onClose={() => setLibraryOpen(false)}
-        onPick={(pick) => void applyLibraryPrompt(pick)}
-      />
+      {isLibraryOpen && (
+        <PromptLibrary
+          onClose={() => setLibraryOpen(false)}
+          onPick={(pick) => void applyLibraryPrompt(pick)}
+        />
+      )}
     </>
   )
 }

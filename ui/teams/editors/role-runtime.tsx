@@ -7,7 +7,7 @@ import {
 import type { ConfiguredModel } from '../../../shared/types/extensions'
 import { SelectField } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
-import { Field, type RolePart, Section } from './parts'
+import { Choice, Field, type RolePart, Section } from './parts'
 import { modelGroups } from './role-draft'
 
 export function RoleRuntime({
@@ -41,11 +41,12 @@ export function RoleRuntime({
       <div className="team-columns">
         <Field label={t('team.roles.thinkingLabel')} hint={t('team.roles.thinkingHint')}>
           <Choice
-            values={TEAM_ROLE_THINKING_LEVELS}
-            chosen={role.thinking}
-            none={t('team.roles.thinkingInherit')}
-            label={(level) => t(`team.roles.thinking.${level}`)}
-            onChoose={(thinking) => update({ thinking })}
+            values={['', ...TEAM_ROLE_THINKING_LEVELS]}
+            chosen={role.thinking ?? ''}
+            text={(level) =>
+              t(level ? `team.roles.thinking.${level}` : 'team.roles.thinkingInherit')
+            }
+            onChoose={(level) => update({ thinking: level || null })}
           />
         </Field>
         <Field
@@ -55,8 +56,8 @@ export function RoleRuntime({
           <Choice
             values={TEAM_ROLE_CONTEXT_MODES}
             chosen={role.contextMode}
-            label={(mode) => t(`team.roles.context.${mode}`)}
-            onChoose={(mode) => mode && update({ contextMode: mode })}
+            text={(mode) => t(`team.roles.context.${mode}`)}
+            onChoose={(contextMode) => update({ contextMode })}
           />
         </Field>
         <Field
@@ -66,40 +67,11 @@ export function RoleRuntime({
           <Choice
             values={TEAM_ROLE_WORKSPACE_MODES}
             chosen={role.workspaceMode}
-            label={(mode) => t(`team.roles.workspace.${mode}`)}
-            onChoose={(mode) => mode && update({ workspaceMode: mode })}
+            text={(mode) => t(`team.roles.workspace.${mode}`)}
+            onChoose={(workspaceMode) => update({ workspaceMode })}
           />
         </Field>
       </div>
     </Section>
-  )
-}
-
-function Choice<Value extends string>({
-  values,
-  chosen,
-  none,
-  label,
-  onChoose,
-}: {
-  values: readonly Value[]
-  chosen: Value | null
-  /** What choosing none of them is called, where that can be done. */
-  none?: string
-  label: (value: Value) => string
-  onChoose: (value: Value | null) => void
-}) {
-  return (
-    <SelectField
-      value={chosen ?? ''}
-      onChange={(next) => onChoose(values.find((value) => value === next) ?? null)}
-    >
-      {none && <option value="">{none}</option>}
-      {values.map((value) => (
-        <option key={value} value={value}>
-          {label(value)}
-        </option>
-      ))}
-    </SelectField>
   )
 }

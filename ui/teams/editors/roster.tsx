@@ -2,12 +2,13 @@ import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { TEAM_MEMBER_PERMISSIONS } from '../../../shared/teams/role-rules'
-import type { TeamMemberPermission, TeamRole, TeamSquadMember } from '../../../shared/types/teams'
+import { type RosterRow, rosterRows } from '../../../shared/teams/spawn-plan'
+import type { TeamRole, TeamSquadMember } from '../../../shared/types/teams'
 import { IconButton } from '../../controls/icon-button'
 import { SelectField } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
-import { Section } from './parts'
-import { type RosterRow, rosterRows, withMoved } from './squad-draft'
+import { Choice, Section } from './parts'
+import { withMoved } from './squad-draft'
 
 const shortId = (id: string) => id.slice(0, 8)
 
@@ -51,26 +52,17 @@ export function Roster({
             <li key={at}>
               <span className="muted">{at + 1}</span>
               <MemberText row={row} />
-              <SelectField
-                value={row.permission}
+              <Choice
+                values={TEAM_MEMBER_PERMISSIONS}
+                chosen={row.permission}
+                text={(permission) => t(`team.config.permission.${permission}`)}
                 label={t('team.config.memberPermissionTitle', {
                   name: row.joins?.role.name ?? row.roleId,
                 })}
-                onChange={(permission) =>
-                  onChange(
-                    members.with(at, {
-                      roleId: row.roleId,
-                      permission: permission as TeamMemberPermission,
-                    }),
-                  )
+                onChoose={(permission) =>
+                  onChange(members.with(at, { roleId: row.roleId, permission }))
                 }
-              >
-                {TEAM_MEMBER_PERMISSIONS.map((permission) => (
-                  <option key={permission} value={permission}>
-                    {t(`team.config.permission.${permission}`)}
-                  </option>
-                ))}
-              </SelectField>
+              />
               <span>
                 <IconButton
                   title={t('team.config.moveUp')}

@@ -1,10 +1,5 @@
-import { teammateNameForRole } from '../../../shared/teams/spawn-plan'
-import type {
-  TeamRole,
-  TeamSettingsReport,
-  TeamSquad,
-  TeamSquadMember,
-} from '../../../shared/types/teams'
+import { TEAM_ENV_KEYS, TEAM_SETTING_DEFAULTS } from '../../../shared/team-settings'
+import type { TeamSettingsReport, TeamSquad } from '../../../shared/types/teams'
 
 export const createTeamSquadDraft = (id: string, now: string): TeamSquad => ({
   version: 1,
@@ -22,25 +17,9 @@ export const createTeamSquadDraft = (id: string, now: string): TeamSquad => ({
 export const teamSettingsEnv = (report: TeamSettingsReport | null, key: string): string =>
   report?.env.find((row) => row.key === key)?.value ?? ''
 
-export interface RosterRow extends TeamSquadMember {
-  /** Null for one that the library no longer has; it joins no team. */
-  joins: { role: TeamRole; name: string } | null
-}
-
-/** The members with the names that they join under. */
-export function rosterRows(
-  members: readonly TeamSquadMember[],
-  roles: readonly TeamRole[],
-): RosterRow[] {
-  const taken: string[] = []
-  return members.map((member) => {
-    const role = roles.find(({ id }) => id === member.roleId)
-    if (!role) return { ...member, joins: null }
-    const name = teammateNameForRole(role, taken)
-    taken.push(name)
-    return { ...member, joins: { role, name } }
-  })
-}
+/** Of the teams that name none. */
+export const usualStyle = (report: TeamSettingsReport | null): string =>
+  teamSettingsEnv(report, TEAM_ENV_KEYS.style) || TEAM_SETTING_DEFAULTS.style
 
 /** With the one at `from` taken to `to`; unchanged where that lies outside. */
 export function withMoved<Item>(items: readonly Item[], from: number, to: number): Item[] {

@@ -1,46 +1,32 @@
 import { FolderOpen, X } from 'lucide-react'
-import { TEAM_ENV_KEYS } from '../../../shared/team-settings'
-import {
-  TEAM_DESCRIPTION_MAX,
-  TEAM_NAME_MAX,
-  TEAM_SQUAD_WORKSPACE_MAX,
-} from '../../../shared/teams/role-rules'
-import type { TeamSettingsReport, TeamSquad, TeamSquadsReport } from '../../../shared/types/teams'
-import { CopyButton } from '../../controls/copy-button'
+import { TEAM_SQUAD_WORKSPACE_MAX } from '../../../shared/teams/role-rules'
+import type { TeamSettingsReport, TeamSquad } from '../../../shared/types/teams'
 import { IconButton } from '../../controls/icon-button'
 import { SelectField, SettingsRow, Toggle } from '../../controls/settings-row'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
+import { Basics } from './basics'
 import { Field, Section } from './parts'
 import { Roster } from './roster'
-import { teamSettingsEnv } from './squad-draft'
-import { SquadPreview } from './squad-preview'
+import { usualStyle } from './squad-draft'
+import { type SquadFormProps, SquadPreview } from './squad-preview'
 
 interface Part {
   draft: TeamSquad
   update: (patch: Partial<TeamSquad>) => void
 }
 
-export function SquadForm({
-  draft,
-  report,
-  settings,
-  ...preview
-}: {
-  draft: TeamSquad
-  report: TeamSquadsReport
-  settings: TeamSettingsReport | null
-  isPreviewOpen: boolean
-  onTogglePreview: () => void
-  onOpenFolder: () => void
-}) {
+export function SquadForm(shown: SquadFormProps) {
+  const { draft, report, settings } = shown
   const { t } = useTranslation()
   const write = useAppStore((state) => state.setTeamSquadDraft)
   const update = (patch: Partial<TeamSquad>) => write({ ...draft, ...patch })
   return (
     <>
       <p className="muted">{t('team.config.intro')}</p>
-      <Basics draft={draft} update={update} />
+      <Basics scope="config" title={t('team.config.basicsSection')} draft={draft} update={update}>
+        <WorkspaceField draft={draft} update={update} />
+      </Basics>
       <Behaviour draft={draft} update={update} settings={settings} />
       <Roster
         key={draft.id}
@@ -48,43 +34,8 @@ export function SquadForm({
         roles={report.roles}
         onChange={(members) => update({ members })}
       />
-      <SquadPreview draft={draft} report={report} settings={settings} {...preview} />
+      <SquadPreview {...shown} />
     </>
-  )
-}
-
-function Basics({ draft, update }: Part) {
-  const { t } = useTranslation()
-  return (
-    <Section title={t('team.config.basicsSection')}>
-      <Field
-        label={t('team.config.idLabel')}
-        hint={t('team.config.idHint')}
-        beside={<CopyButton text={draft.id} />}
-      >
-        <input type="text" className="mono" readOnly value={draft.id} />
-      </Field>
-      <Field label={t('team.config.nameLabel')}>
-        <input
-          type="text"
-          maxLength={TEAM_NAME_MAX}
-          spellCheck={false}
-          placeholder={t('team.config.namePlaceholder')}
-          value={draft.name}
-          onChange={(event) => update({ name: event.target.value })}
-        />
-      </Field>
-      <Field label={t('team.config.descriptionLabel')}>
-        <textarea
-          rows={2}
-          maxLength={TEAM_DESCRIPTION_MAX}
-          placeholder={t('team.config.descriptionPlaceholder')}
-          value={draft.description}
-          onChange={(event) => update({ description: event.target.value })}
-        />
-      </Field>
-      <WorkspaceField draft={draft} update={update} />
-    </Section>
   )
 }
 
@@ -143,12 +94,11 @@ function Behaviour({ draft, update, settings }: Part & { settings: TeamSettingsR
   const { t } = useTranslation()
   const { style, autoSummarize } = draft
   const styles = settings?.styles.map(({ id }) => id) ?? []
-  const usual = teamSettingsEnv(settings, TEAM_ENV_KEYS.style) || 'normal'
   return (
     <Section title={t('team.config.styleSection')}>
       <Field label={t('team.config.styleLabel')} hint={t('team.config.styleHint')}>
         <SelectField value={style} onChange={(next) => update({ style: next })}>
-          <option value="">{t('team.config.styleFollow', { style: usual })}</option>
+          <option value="">{t('team.config.styleFollow', { style: usualStyle(settings) })}</option>
           {styles.map((id) => (
             <option key={id} value={id}>
               {id}

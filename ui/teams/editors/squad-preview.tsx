@@ -8,11 +8,20 @@ import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { PlanBlock, Section, Warnings } from './parts'
 import { UNKNOWN_WORKSPACE } from './role-plan'
-import { teamSettingsEnv } from './squad-draft'
+import { teamSettingsEnv, usualStyle } from './squad-draft'
 
 const CONFIG_FILE = 'config.json'
 /** A running team goes by the id of the session that leads it. */
 const SESSION = '<session-id>'
+
+export interface SquadFormProps {
+  draft: TeamSquad
+  report: TeamSquadsReport
+  settings: TeamSettingsReport | null
+  isPreviewOpen: boolean
+  onTogglePreview: () => void
+  onOpenFolder: () => void
+}
 
 /** The file that the team would begin with. */
 export function SquadPreview({
@@ -22,14 +31,7 @@ export function SquadPreview({
   isPreviewOpen: isOpen,
   onTogglePreview,
   onOpenFolder,
-}: {
-  draft: TeamSquad
-  report: TeamSquadsReport
-  settings: TeamSettingsReport | null
-  isPreviewOpen: boolean
-  onTogglePreview: () => void
-  onOpenFolder: () => void
-}) {
+}: SquadFormProps) {
   const { t } = useTranslation()
   const workspace = useAppStore((state) => state.activeWorkspace?.path)
   const plan = useMemo(() => {
@@ -43,7 +45,7 @@ export function SquadPreview({
       rolesDir: rolesRoot,
       teamsExtensionPath,
       forkSessionFile: null,
-      style: teamSettingsEnv(settings, TEAM_ENV_KEYS.style) || 'normal',
+      style: usualStyle(settings),
       autoClaim: teamSettingsEnv(settings, TEAM_ENV_KEYS.autoClaim) !== '0',
       leaderProvider: null,
       now: new Date().toISOString(),

@@ -13,10 +13,12 @@ interface Report {
   teamsExtensionPath: string | null
 }
 
+/** Where the texts of each editor are in the catalogue. */
+export type EditorScope = 'roles' | 'config'
+
 /** Roles and squads are kept alike: a list of them, one of which is edited as a draft. */
 export interface DraftKind<Draft, R extends Report> {
-  /** Where its texts are in the catalogue. */
-  scope: 'roles' | 'config'
+  scope: EditorScope
   /** The draft is in the page's store, where it outlives the editor. */
   read: (state: AppStore) => Draft | null
   write: (draft: Draft | null) => void
@@ -87,6 +89,8 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
       danger: true,
     })
 
+  const confirmDiscard = async () => !isDirty || askToDiscard()
+
   const problemText = (code: string) => {
     const key = `team.${kind.scope}.problem.${code}`
     return isTextKey(key) ? t(key) : code
@@ -142,7 +146,7 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
     issueText,
     problemText,
     attempt,
-    confirmDiscard: async () => !isDirty || askToDiscard(),
+    confirmDiscard,
     /** For a draft that comes after a wait: what the user did meanwhile isn't lost unasked. */
     async offer(next: Draft) {
       if (now() !== draft && !(await askToDiscard())) return false
@@ -150,11 +154,11 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
       return true
     },
     async create(make: () => Draft) {
-      if (!isDirty || (await askToDiscard())) open(make())
+      if (await confirmDiscard()) open(make())
     },
     async select(entry: Draft) {
       if (kind.identify(entry).id === id) return
-      if (!isDirty || (await askToDiscard())) open(entry)
+      if (await confirmDiscard()) open(entry)
     },
     save: () =>
       change(async () => {

@@ -3,7 +3,7 @@ import type { DashboardOption, DashboardRoom } from './model/shown-team'
 import type { RoomModel } from './model/types'
 import { StateDot } from './room-legend'
 
-interface RoomHeadingProps {
+export interface RoomHeadingProps {
   room: DashboardRoom
   model: RoomModel
   title: string
@@ -54,11 +54,11 @@ export function RoomHeading(props: RoomHeadingProps) {
             <strong>{total ? t('team.dashboard.stageProgress', { done, total }) : '—'}</strong>
           </span>
           <span>
-            <StateDot color="success" />
+            <StateDot state="working" />
             {t('team.dashboard.workingCount', { n: working })}
           </span>
           <span>
-            <StateDot color="dim" />
+            <StateDot state="idle" />
             {t('team.dashboard.idleCount', { n: model.agents.length - working })}
           </span>
         </div>

@@ -2,21 +2,15 @@ import './room.css'
 import { useMemo, useState } from 'react'
 import { useTranslation } from '../../i18n'
 import { buildRoom, handoffBetween } from './model/room-model'
-import type { DashboardOption, DashboardRoom } from './model/shown-team'
 import type { RoomAgent } from './model/types'
 import { RoomCanvas } from './room-canvas'
-import { RoomHeading } from './room-heading'
+import { RoomHeading, type RoomHeadingProps } from './room-heading'
 import { RoomLegend } from './room-legend'
 import { RoomStages } from './room-stages'
 
 const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
-interface RoomViewProps {
-  room: DashboardRoom
-  title: string
-  subtitle: string
-  options: DashboardOption[]
-  onSelect: (squadId: string | null) => void
+interface RoomViewProps extends Omit<RoomHeadingProps, 'model'> {
   onOpenMember: (agent: RoomAgent) => void
 }
 

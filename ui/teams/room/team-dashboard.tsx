@@ -58,14 +58,7 @@ export function TeamDashboard() {
 function useSavedTeams(): TeamSquadsReport | null {
   const [report, setReport] = useState<TeamSquadsReport | null>(null)
   useEffect(() => {
-    let isShown = true
-    window.vellDesktop.teamSquads.list().then(
-      (answer) => isShown && setReport(answer),
-      () => {},
-    )
-    return () => {
-      isShown = false
-    }
+    window.vellDesktop.teamSquads.list().then(setReport, () => {})
   }, [])
   return report
 }

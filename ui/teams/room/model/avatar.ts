@@ -38,7 +38,7 @@ const SKINS = ['#f6d5b8', '#eec39a', '#f3cfb0', '#d9a77c', '#f6d8be', '#f2cba6']
 const HAIR_STYLES = 5
 
 /** FNV-1a over the character codes. */
-export function seedHash(seed: string): number {
+function seedHash(seed: string): number {
   let hash = 2166136261
   for (let index = 0; index < seed.length; index++) {
     hash = Math.imul(hash ^ seed.charCodeAt(index), 16777619)

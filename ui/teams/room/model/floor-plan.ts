@@ -16,7 +16,6 @@ export const HEAD_SEAT: RoomSeat = {
   desk: { u: -3.7, v: -2.6 },
   spot: { u: -3.7, v: -3.5 },
   facing: 1,
-  monitors: 2,
 }
 
 /** The middles of the two blocks of desks. */
@@ -26,7 +25,7 @@ export const PODS: FloorPoint[] = [
 ]
 const DESK_STEP = 1.6
 
-export function podSeats(): RoomSeat[] {
+function podSeats(): RoomSeat[] {
   return PODS.flatMap((pod, index) =>
     [1, 2, 3].flatMap((column) =>
       ([1, -1] as const).map((facing): RoomSeat => {
@@ -37,7 +36,6 @@ export function podSeats(): RoomSeat[] {
           desk: { u, v: pod.v - 0.45 * facing },
           spot: { u, v: pod.v - 1.45 * facing },
           facing,
-          monitors: 1,
         }
       }),
     ),
@@ -62,18 +60,7 @@ export function seatAt(index: number): RoomSeat {
   const desk = DESK_SEATS[index]
   if (desk) return desk
   const spot = STANDING_SPOTS[(index - DESK_SEATS.length) % STANDING_SPOTS.length]!
-  return { key: `standing-${index}`, kind: 'standing', desk: spot, spot, facing: 1, monitors: 1 }
-}
-
-const AISLE_V = TEAM_ROOM.halfDepth - 0.7
-const SAME_PLACE = 0.01
-
-/** By the aisle along the south wall. */
-export function handoffRoute(from: FloorPoint, to: FloorPoint): FloorPoint[] {
-  const route = [from]
-  if (Math.abs(from.v - AISLE_V) > SAME_PLACE) route.push({ u: from.u, v: AISLE_V })
-  if (Math.abs(from.u - to.u) > SAME_PLACE) route.push({ u: to.u, v: AISLE_V })
-  return [...route, to]
+  return { key: `standing-${index}`, kind: 'standing', desk: spot, spot, facing: 1 }
 }
 
 export type WallName = 'east' | 'north' | 'south' | 'west'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { TeamSnapshot, TeamSquadsReport } from '../../../../shared/types/teams'
 import { avatarFor } from './avatar'
-import { DESK_SEATS, handoffRoute, nearWalls } from './floor-plan'
+import { DESK_SEATS, nearWalls } from './floor-plan'
 import { buildRoom, handoffPair } from './room-model'
 import { dashboardRoom, dashboardTeamOptions, resolveDashboardOption } from './shown-team'
 import type { RoomMember, RoomStage } from './types'
@@ -55,12 +55,6 @@ test('a stage is handed on from the owner of the one before', () => {
   expect(handoffPair(chain(['a', 'in_progress'], ['b', 'pending']))).toBeNull()
   expect(handoffPair(chain(['a', 'completed'], ['a', 'in_progress']))).toBeNull()
   expect(handoffPair(chain(['a', 'completed'], ['b', 'completed']))).toBeNull()
-  expect(handoffRoute({ u: -1.8, v: -2.85 }, { u: 1.4, v: 0.05 })).toEqual([
-    { u: -1.8, v: -2.85 },
-    { u: -1.8, v: 3.8 },
-    { u: 1.4, v: 3.8 },
-    { u: 1.4, v: 0.05 },
-  ])
 })
 
 test.each([

@@ -49,19 +49,13 @@ export function dashboardRoom(
   live: TeamSnapshot | null,
 ): DashboardRoom {
   if (!option) return { option, members: [], tasks: [], live: false }
-  if (option.live && live?.squadId === option.id) {
+  if (option.live && live) {
     const members = live.members.map(({ name, roleName, status }) => ({
       owner: name,
       roleName,
       status,
     }))
-    const tasks = (live.chain?.tasks ?? []).map(({ id, owner, subject, status }) => ({
-      id,
-      owner,
-      subject,
-      status,
-    }))
-    return { option, members, tasks, live: true }
+    return { option, members, tasks: live.chain?.tasks ?? [], live: true }
   }
   const members = option.members.map(({ roleId, roleName }, index) => ({
     // The same role may be there twice.

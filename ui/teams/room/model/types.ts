@@ -14,7 +14,6 @@ export interface RoomSeat {
   spot: FloorPoint
   /** 1 when the desk lies to the south of the person. */
   facing: 1 | -1
-  monitors: 1 | 2
 }
 
 export type RoomStage = Pick<TeamChainTask, 'id' | 'owner' | 'subject' | 'status'>

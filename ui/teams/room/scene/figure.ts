@@ -7,10 +7,10 @@ import {
   type Sprite,
 } from 'three'
 import type { RoomAgent, RoomAgentState, RoomStage } from '../model/types'
-import type { RoomTheme } from '../room-theme'
+import { type RoomTheme, STATE_COLORS } from '../room-theme'
 import { buildHair } from './hair'
 import { type Labels, labelSprite, showLabel } from './labels'
-import { type Parts, withShadows } from './parts'
+import { type Stock, withShadows } from './parts'
 
 const SCALE = 1.12
 const NAMEPLATE_HEIGHT = 0.36
@@ -35,19 +35,10 @@ export interface Figure {
   seated: boolean
 }
 
-const STATE_COLORS: Record<RoomAgentState, keyof RoomTheme> = {
-  working: 'success',
-  done: 'accentFg',
-  idle: 'dim',
-  waiting: 'warning',
-  error: 'error',
-  stopped: 'faint',
-}
-
 const statusColor = (state: RoomAgentState, theme: RoomTheme) => theme[STATE_COLORS[state]]
 
 /** Stands on the floor at its seat, its front to the south until it turns. */
-export function createAgent(agent: RoomAgent, look: Look, parts: Omit<Parts, 'palette'>): Figure {
+export function createAgent(agent: RoomAgent, look: Look, parts: Stock): Figure {
   const { materials, geometries } = parts
   const { seat, avatar } = agent
   const seated = seat.kind !== 'standing'
@@ -139,11 +130,7 @@ export function removeFigure({ group, haloMaterial, label, badge }: Figure): voi
   for (const material of [haloMaterial, label.material, badge?.sprite.material]) material?.dispose()
 }
 
-function legs(
-  hipHeight: number,
-  seated: boolean,
-  { materials, geometries }: Omit<Parts, 'palette'>,
-) {
+function legs(hipHeight: number, seated: boolean, { materials, geometries }: Stock) {
   const trousers = materials.solid('#2f353f', { roughness: 0.9 })
   const shoes = materials.solid('#1b1f26', { roughness: 0.7 })
   const bend = seated ? Math.PI / 2 : 0
@@ -165,7 +152,7 @@ function legs(
 }
 
 function armGroup(
-  { geometries }: Omit<Parts, 'palette'>,
+  { geometries }: Stock,
   shirt: MeshStandardMaterial,
   skin: MeshStandardMaterial,
 ): Group {

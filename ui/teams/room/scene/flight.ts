@@ -1,5 +1,4 @@
 import { CatmullRomCurve3, type Material, type Scene, Vector3 } from 'three'
-import { handoffRoute } from '../model/floor-plan'
 import type { RoomHandoff } from '../model/types'
 import { boxAt } from './parts'
 import type { Geometries } from './shared-parts'
@@ -15,12 +14,12 @@ export function startFlight(
   material: Material,
   geometries: Geometries,
 ) {
-  const route = handoffRoute(from, to)
-  const [start, end] = [route.at(0)!, route.at(-1)!].map(({ u, v }) => new Vector3(u, 0.95, v))
-  const middle = start!.clone().lerp(end!, 0.5).setY(1.6)
-  const curve = new CatmullRomCurve3([start!, middle, end!])
+  const start = new Vector3(from.u, 0.95, from.v)
+  const end = new Vector3(to.u, 0.95, to.v)
+  const middle = start.clone().lerp(end, 0.5).setY(1.6)
+  const curve = new CatmullRomCurve3([start, middle, end])
   const mesh = boxAt(geometries, material, { u: 0, v: 0, width: 0.16, height: 0.02, depth: 0.22 })
-  mesh.position.copy(start!)
+  mesh.position.copy(start)
   mesh.receiveShadow = false
   scene.add(mesh)
   const startedAt = performance.now()

@@ -113,5 +113,5 @@ export function buildDoor(parts: Parts) {
       y: 0.014,
     }),
   )
-  return { doorGroup, andonBulb, doorSign }
+  return { doorGroup, andonBulb }
 }

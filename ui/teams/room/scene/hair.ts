@@ -1,6 +1,6 @@
 import { type BufferGeometry, Mesh, type MeshStandardMaterial } from 'three'
 import type { RoomAvatar } from '../model/types'
-import { type Parts, withShadows } from './parts'
+import { type Stock, withShadows } from './parts'
 
 type Extra = [
   shape: BufferGeometry,
@@ -9,10 +9,7 @@ type Extra = [
 ]
 
 /** A cap for everyone, and what the style adds. Placed from the middle of the head. */
-export function buildHair(
-  avatar: RoomAvatar,
-  { materials, geometries }: Omit<Parts, 'palette'>,
-): Mesh[] {
+export function buildHair(avatar: RoomAvatar, { materials, geometries }: Stock): Mesh[] {
   const hair = materials.solid(avatar.hair, { roughness: 0.85 })
   const cap = withShadows(new Mesh(geometries.sphere(0.1768, 14), hair), false)
   cap.scale.y = 0.85

@@ -1,4 +1,5 @@
 import { CanvasTexture, Sprite, SpriteMaterial, SRGBColorSpace, type Texture } from 'three'
+import { TEAM_ROOM } from '../model/floor-plan'
 import type { RoomTheme } from '../room-theme'
 import { shared } from './shared-parts'
 
@@ -13,9 +14,9 @@ const BADGE_SIZE = 96
 export type Labels = ReturnType<typeof createLabels>
 
 /** In the colours of one theme. Each text is drawn once for all who show it. */
-export function createLabels(theme: RoomTheme, accent: string) {
+export function createLabels(theme: RoomTheme) {
   const nameplate = shared((name: string, color: string) => drawNameplate(name, color, theme))
-  const badge = shared((id: string, status: string) => drawStageBadge(id, status, accent, theme))
+  const badge = shared((id: string, status: string) => drawStageBadge(id, status, theme))
   return {
     nameplate,
     badge,
@@ -101,15 +102,15 @@ function inHalves(name: string): string[] {
   return middle === undefined ? [name] : [name.slice(0, middle), name.slice(middle + 1)]
 }
 
-function drawStageBadge(id: string, status: string, accent: string, theme: RoomTheme): Texture {
+function drawStageBadge(id: string, status: string, theme: RoomTheme): Texture {
   const isRunning = status === 'in_progress'
   return drawn(BADGE_SIZE, BADGE_SIZE, (context) => {
     context.beginPath()
     context.roundRect(4, 4, BADGE_SIZE - 8, BADGE_SIZE - 8, 18)
-    context.fillStyle = isRunning ? accent : withAlpha(theme.elevated, 0.95)
+    context.fillStyle = isRunning ? TEAM_ROOM.accent : withAlpha(theme.elevated, 0.95)
     context.fill()
     context.lineWidth = 2
-    context.strokeStyle = withAlpha(theme.borderStrong, 0.9)
+    context.strokeStyle = withAlpha(theme['border-strong'], 0.9)
     context.stroke()
 
     context.font = BADGE_FONT

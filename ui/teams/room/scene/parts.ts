@@ -2,10 +2,14 @@ import { type Material, Mesh, type Object3D } from 'three'
 import type { RoomPalette } from './palette'
 import type { Geometries, Materials } from './shared-parts'
 
-export interface Parts {
-  palette: RoomPalette
+/** What everything in the scene shares, in every theme. */
+export interface Stock {
   materials: Materials
   geometries: Geometries
+}
+
+export interface Parts extends Stock {
+  palette: RoomPalette
 }
 
 interface Box {
@@ -32,7 +36,7 @@ export function withShadows<Thing extends Object3D>(mesh: Thing, receives = true
   return mesh
 }
 
-export function without<Thing extends Object3D>(mesh: Thing): Thing {
+export function withoutShadows<Thing extends Object3D>(mesh: Thing): Thing {
   mesh.castShadow = false
   mesh.receiveShadow = false
   return mesh

@@ -1,5 +1,5 @@
 import { Euler, Group, InstancedMesh, Matrix4, Mesh, Quaternion, Vector3 } from 'three'
-import { type Parts, withShadows } from './parts'
+import { type Stock, withShadows } from './parts'
 
 interface Leaf {
   angle: number
@@ -65,7 +65,7 @@ function placeOf({ angle, radius, y, length, tilt, wobble }: Leaf): Matrix4 {
 
 export function buildMoneyTree(
   place: { u: number; v: number; scale: number },
-  { materials, geometries }: Omit<Parts, 'palette'>,
+  { materials, geometries }: Stock,
 ): Group {
   const plant = new Group()
   plant.position.set(place.u, 0, place.v)

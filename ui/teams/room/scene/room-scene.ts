@@ -10,7 +10,7 @@ import {
 } from 'three'
 import { TEAM_ROOM } from '../model/floor-plan'
 import type { RoomAgent, RoomHandoff, RoomProgress } from '../model/types'
-import { type RoomTheme, themeKeyOf } from '../room-theme'
+import type { RoomTheme } from '../room-theme'
 import { createCamera } from './camera'
 import { createAgent, type Figure, type Look, refreshPerson, removeFigure } from './figure'
 import { type Flight, startFlight } from './flight'
@@ -71,11 +71,10 @@ export function createTeamRoomScene(canvas: HTMLCanvasElement, initial: RoomScen
 
   function furnish() {
     const { theme } = data
-    const palette = roomPalette(theme, TEAM_ROOM.accent, TEAM_ROOM.accentSoft)
-    room = buildRoom({ palette, materials, geometries })
+    room = buildRoom({ palette: roomPalette(theme), materials, geometries })
     room.andonBulb.material = lamp
     scene.add(room.group)
-    look = { theme, labels: createLabels(theme, TEAM_ROOM.accent) }
+    look = { theme, labels: createLabels(theme) }
   }
 
   function clear() {
@@ -120,7 +119,7 @@ export function createTeamRoomScene(canvas: HTMLCanvasElement, initial: RoomScen
   }
 
   function update(next: RoomSceneData) {
-    const isDressedAnew = themeKeyOf(next.theme) !== themeKeyOf(data.theme)
+    const isDressedAnew = next.theme !== data.theme
     data = next
     if (isDressedAnew) {
       clear()

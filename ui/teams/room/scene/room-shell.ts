@@ -2,7 +2,7 @@ import { Group, InstancedMesh, type Mesh, type MeshStandardMaterial } from 'thre
 import { DESK_SEATS, HEAD_SEAT, PODS, TEAM_ROOM, type WallName } from '../model/floor-plan'
 import { buildChair, buildDesk, buildHeadDesk } from './desks'
 import { buildCoffee, buildDoor, buildRack, buildWhiteboard } from './furniture'
-import { boxAt, floorDecal, type Parts, without } from './parts'
+import { boxAt, floorDecal, type Parts, withoutShadows } from './parts'
 import { buildMoneyTree } from './plant'
 
 const ROOM_GEOMETRY = {
@@ -104,7 +104,9 @@ function buildDividers({ palette, materials, geometries }: Parts): Mesh[] {
   const strip = materials.glow(palette.accent, 0.6)
   return PODS.flatMap((pod) => [
     boxAt(geometries, panel, { ...pod, width: 4.4, height: 0.3, depth: 0.05, floorY: 0.72 }),
-    without(boxAt(geometries, strip, { ...pod, width: 4, height: 0.02, depth: 0.02, y: 0.88 })),
+    withoutShadows(
+      boxAt(geometries, strip, { ...pod, width: 4, height: 0.02, depth: 0.02, y: 0.88 }),
+    ),
   ])
 }
 
@@ -119,7 +121,7 @@ function buildWalls(parts: Parts): Record<WallName, Wall> {
   ])
   const headerHeight = 0.36
   east.group.add(
-    without(
+    withoutShadows(
       boxAt(parts.geometries, east.material, {
         u,
         v: 0,
@@ -159,8 +161,8 @@ function buildWall(
         : { u: at, v: middle, width: thickness, height, depth: length, y }
     group.add(
       boxAt(geometries, material, slice(wallHeight, wallThickness, wallHeight / 2)),
-      without(boxAt(geometries, baseboard, slice(0.09, 0.16, 0.045))),
-      without(boxAt(geometries, material, slice(0.05, 0.16, wallHeight - 0.025))),
+      withoutShadows(boxAt(geometries, baseboard, slice(0.09, 0.16, 0.045))),
+      withoutShadows(boxAt(geometries, material, slice(0.05, 0.16, wallHeight - 0.025))),
     )
   }
   return { group, material }

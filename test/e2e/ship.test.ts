@@ -7,6 +7,7 @@ import { converse } from '../../dev/conversation'
 import { eventually } from '../eventually'
 import { practiceGh, publishOnGithub } from '../gh'
 import { createProject, openApp } from './app'
+import { watchRequests } from './page-requests'
 
 // Each goes a long way, and one starts the application twice.
 vi.setConfig({ testTimeout: 120_000 })
@@ -101,6 +102,23 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
   await writeMessage('Staged')
   await page.getByText(/^Committed/).waitFor()
   expect(committed()).toEqual(['b.txt'])
+
+  // Whoever looks at other changes before a commit ends still sees those afterwards.
+  git('add', 'a.txt')
+  writeFileSync(hook, '#!/bin/sh\nuntil [ -e .git/go ]; do sleep 0.1; done\n')
+  chmodSync(hook, 0o755)
+  await button('Refresh diff').click()
+  await button('Commit').click()
+  await writeMessage('Slowly')
+  await button('Staged').click()
+  await page.getByRole('region', { name: 'Diff' }).getByTitle('more.txt', { exact: true }).waitFor()
+  const requests = await watchRequests(page)
+  writeFileSync(join(folder, '.git/go'), '')
+  await page.getByText(/^Committed/).waitFor()
+  await page.getByRole('button', { name: 'Commit', exact: true, disabled: false }).waitFor()
+  expect(committed()).toEqual(['a.txt'])
+  expect(requests.filter((request) => request.includes('staged-diff'))).toEqual([])
+  await button('Working').click()
 
   // However many new files there are, the dialog stays quick.
   for (let index = 0; index < 2000; index++) write(`new-${index}.txt`, '')

@@ -8,13 +8,15 @@ import {
   Undo2,
   X,
 } from 'lucide-react'
-import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useMemo, useState } from 'react'
 import { baseName } from '../../shared/paths'
 import { showChat } from '../commands/moves'
 import { openFilePreview } from '../commands/open-file-preview'
 import { IconButton } from '../controls/icon-button'
-import { formatIpcError, inBackground } from '../failures'
+import { useAction } from '../controls/use-action'
+import { inBackground } from '../failures'
 import { GitConveyorActions } from '../git/conveyor/conveyor-actions'
+import { useShortcutRequest } from '../git/use-shortcut-request'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { useGlobalWorkflowOpen } from '../store/views/visibility'
@@ -28,21 +30,54 @@ import { useSessionToolCalls } from './use-session-tool-calls'
 
 /** The changes of the active workspace, beside the chat or, without `onClose`, as a view. */
 export function DiffViewer({ onClose }: { onClose?: () => void }) {
+  const workspaceId = useAppStore((state) => state.activeWorkspace?.id)
+  const [filter, setFilter] = useState<DiffFilter>({ isStaged: false, isSessionOnly: false })
+  return (
+    <WorkspaceDiff
+      key={workspaceId}
+      workspaceId={workspaceId}
+      filter={filter}
+      setFilter={setFilter}
+      onClose={onClose}
+    />
+  )
+}
+
+interface DiffFilter {
+  isStaged: boolean
+  isSessionOnly: boolean
+}
+
+function WorkspaceDiff({
+  workspaceId,
+  filter,
+  setFilter,
+  onClose,
+}: {
+  workspaceId: string | undefined
+  filter: DiffFilter
+  setFilter: (filter: DiffFilter) => void
+  onClose: (() => void) | undefined
+}) {
   const { t } = useTranslation()
-  const workspace = useAppStore((state) => state.activeWorkspace)
   const setCurrentView = useAppStore((state) => state.setCurrentView)
   const isVisible = useIsVisible(onClose !== undefined)
-  const [isStaged, setStaged] = useState(false)
-  const [isSessionOnly, setSessionOnly] = useState(false)
-  const [expanded, setExpanded] = useExpandedFiles(workspace?.id)
-  const diff = useDiff(workspace?.id, isStaged, isVisible)
+  const { isStaged, isSessionOnly } = filter
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+  const diff = useDiff(isStaged, isVisible)
   const files = useShownFiles(diff, isSessionOnly)
-  const { isDiscarding, discardError, discard } = useDiscard(diff)
+  const { isBusy: isDiscarding, error: discardError, act } = useAction()
 
-  useReviewRequest(isVisible, () => {
-    setSessionOnly(true)
-    setStaged(false)
-  })
+  function discard(discarded: readonly DiffFile[]): void {
+    if (!workspaceId) return
+    const target = { workspaceId, folder: diff.folder }
+    act(async () => {
+      if (await discardDiffFiles(target, discarded, diff.gitPrefix)) await diff.refresh()
+    })
+  }
+
+  // The key has opened the view: it starts with what this chat has changed.
+  useShortcutRequest('review', isVisible, () => setFilter({ isStaged: false, isSessionOnly: true }))
 
   // Of the staged changes a commit takes exactly those, unless only some are shown.
   const selection = useMemo(
@@ -111,11 +146,15 @@ export function DiffViewer({ onClose }: { onClose?: () => void }) {
           title={t('diff.sessionFilter.description')}
           label={t('diff.sessionFilter.label')}
           aria-pressed={isSessionOnly}
-          onClick={() => setSessionOnly(!isSessionOnly)}
+          onClick={() => setFilter({ ...filter, isSessionOnly: !isSessionOnly })}
         >
           <MessageSquareText />
         </IconButton>
-        <button type="button" className="quiet" onClick={() => setStaged(!isStaged)}>
+        <button
+          type="button"
+          className="quiet"
+          onClick={() => setFilter({ ...filter, isStaged: !isStaged })}
+        >
           {t(isStaged ? 'diff.stagedToggle' : 'diff.workingToggle')}
         </button>
         <IconButton title={t('diff.refreshAriaLabel')} onClick={diff.reload}>
@@ -128,10 +167,9 @@ export function DiffViewer({ onClose }: { onClose?: () => void }) {
           <X />
         </IconButton>
       </header>
-      {workspace && (
+      {workspaceId && (
         <GitConveyorActions
-          key={workspace.id}
-          workspaceId={workspace.id}
+          workspaceId={workspaceId}
           selection={selection}
           shortcutActive={isVisible && !diff.isLoading && diff.error === null}
           isVisible={isVisible}
@@ -160,35 +198,11 @@ export function DiffViewer({ onClose }: { onClose?: () => void }) {
   )
 }
 
-function useExpandedFiles(workspaceId: string | undefined) {
-  const [{ owner, labels }, setState] = useState({
-    owner: workspaceId,
-    labels: new Set<string>() as ReadonlySet<string>,
-  })
-  const expanded = useMemo(
-    () => (owner === workspaceId ? labels : new Set<string>()),
-    [owner, labels, workspaceId],
-  )
-  const setExpanded = (next: ReadonlySet<string>) => setState({ owner: workspaceId, labels: next })
-  return [expanded, setExpanded] as const
-}
-
 /** Behind another view it neither listens to the disk nor answers keys. */
 function useIsVisible(isBesideChat: boolean): boolean {
   const view = useAppStore((state) => state.currentView)
   const isCovered = useGlobalWorkflowOpen()
   return !isCovered && view === (isBesideChat ? 'chat' : 'diff')
-}
-
-/** The key for commit and push has opened the view: it starts with what this chat has changed. */
-function useReviewRequest(isVisible: boolean, review: () => void): void {
-  const isRequested = useAppStore((state) => state.diffShortcutRequest === 'review')
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once a request
-  useEffect(() => {
-    if (!isVisible || !isRequested) return
-    useAppStore.getState().setDiffShortcutRequest(null)
-    review()
-  }, [isVisible, isRequested])
 }
 
 function useShownFiles({ files, folder, gitPrefix }: LoadedDiff, isSessionOnly: boolean) {
@@ -199,30 +213,6 @@ function useShownFiles({ files, folder, gitPrefix }: LoadedDiff, isSessionOnly: 
     if (!workspacePath) return []
     return filterSessionDiffFiles(files, messages, { workspacePath, folder, gitPrefix })
   }, [files, messages, folder, gitPrefix, workspacePath, isSessionOnly])
-}
-
-function useDiscard({ folder, gitPrefix, refresh }: LoadedDiff & { refresh: () => Promise<void> }) {
-  const workspaceId = useAppStore((state) => state.activeWorkspace?.id)
-  const [isDiscarding, setDiscarding] = useState(false)
-  const [failure, setFailure] = useState<{ workspaceId: string; text: string } | null>(null)
-  const isBusy = useRef(false)
-
-  async function discard(files: readonly DiffFile[]): Promise<void> {
-    if (isBusy.current || !workspaceId) return
-    isBusy.current = true
-    setDiscarding(true)
-    setFailure(null)
-    try {
-      if (await discardDiffFiles({ workspaceId, folder }, files, gitPrefix)) await refresh()
-    } catch (error) {
-      setFailure({ workspaceId, text: formatIpcError(error) })
-    } finally {
-      isBusy.current = false
-      setDiscarding(false)
-    }
-  }
-  const discardError = failure?.workspaceId === workspaceId ? failure!.text : null
-  return { isDiscarding, discardError, discard }
 }
 
 function openerOf(file: DiffFile, { folder, gitPrefix }: LoadedDiff): (() => void) | null {

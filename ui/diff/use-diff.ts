@@ -1,7 +1,7 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { formatIpcError } from '../failures'
-import { createRefresher } from '../git/refresher'
 import { subscribeWorktreeRefresh } from '../git/worktree-refresh'
+import { oneAtATime } from '../store/one-at-a-time'
 import { createStaleGuard } from '../store/stale-guard'
 import { type DiffFile, parseDiff } from './diff-files'
 
@@ -32,16 +32,21 @@ async function fetchDiff(isStaged: boolean) {
 }
 
 /** The working or the staged changes of the active workspace, kept up to date. */
-export function useDiff(workspaceId: string | undefined, isStaged: boolean, isVisible: boolean) {
+export function useDiff(isStaged: boolean, isVisible: boolean) {
   const [state, setState] = useState<DiffState>({ ...NOTHING, isLoading: true })
   const loads = useRef(createStaleGuard())
+  /** Also for an action that began while the others were shown, and refreshes as it ends. */
+  const showsStaged = useRef(isStaged)
+  useLayoutEffect(() => {
+    showsStaged.current = isStaged
+  })
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace has other changes
+  // biome-ignore lint/correctness/useExhaustiveDependencies: no switch waits for a load of the others
   const { refresh, reload } = useMemo(() => {
-    const refresh = createRefresher(async () => {
+    const refresh = oneAtATime(async () => {
       const isLatest = loads.current.begin()
       try {
-        const read = await fetchDiff(isStaged)
+        const read = await fetchDiff(showsStaged.current)
         if (!isLatest()) return
         setState((before) => ({
           ...read,
@@ -59,7 +64,7 @@ export function useDiff(workspaceId: string | undefined, isStaged: boolean, isVi
       void refresh()
     }
     return { refresh, reload }
-  }, [isStaged, workspaceId])
+  }, [isStaged])
 
   useEffect(() => {
     reload()

@@ -1,25 +1,11 @@
 import { workspaceRelativeGitPath } from '../../shared/git-paths'
 import type { GitStatusMap } from '../../shared/types/files'
+import { oneAtATime } from '../store/one-at-a-time'
 import type { AppStore } from '../store/store'
 
 /** Another one for a workspace whose folder was changed; null without a workspace. */
 export const selectWorkspaceKey = ({ activeWorkspace }: AppStore): string | null =>
   activeWorkspace && `${activeWorkspace.id}:${activeWorkspace.path}`
-
-/** Runs never overlap. Whoever asks during one gets the answer of the next, which all of them share. */
-export function oneAtATime<Answer>(run: () => Promise<Answer>): () => Promise<Answer> {
-  let running: Promise<unknown> = Promise.resolve()
-  let next: Promise<Answer> | null = null
-  return () => {
-    next ??= running.then(() => {
-      next = null
-      const started = run()
-      running = started.catch(() => {})
-      return started
-    })
-    return next
-  }
-}
 
 async function readChanges(): Promise<GitStatusMap> {
   const { files } = window.vellDesktop

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import type { FileTreeNode } from '../../../shared/types/files'
-import { oneAtATime } from '../workspace-changes'
 import { parentIndex, statusLetter, treeRows } from './tree-rows'
 
 const file = (relativePath: string): FileTreeNode => ({
@@ -40,25 +39,4 @@ test.each([
 ])('git status %j shows as %s', ([index, worktree], letter) => {
   const isStaged = index !== ' ' && index !== '?'
   expect(statusLetter({ index: index!, worktree: worktree!, isStaged })).toBe(letter)
-})
-
-test('who asks during a run shares the next one, also after a failure', async () => {
-  const ends: ((fail: boolean) => void)[] = []
-  const ask = oneAtATime(
-    () =>
-      new Promise<number>((resolve, reject) => {
-        const run = ends.length
-        ends.push((fail) => (fail ? reject(new Error('failed')) : resolve(run)))
-      }),
-  )
-  const first = ask()
-  await Promise.resolve()
-  await Promise.resolve()
-  const [second, third] = [ask(), ask()]
-  expect(ends).toHaveLength(1)
-  ends[0]!(true)
-  await expect(first).rejects.toThrow('failed')
-  await expect.poll(() => ends.length).toBe(2)
-  ends[1]!(false)
-  expect(await Promise.all([second, third])).toEqual([1, 1])
 })

@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { FileTreeNode, GitStatusMap } from '../../../shared/types/files'
 import { formatIpcError, inBackground } from '../../failures'
+import { oneAtATime } from '../../store/one-at-a-time'
 import { useChatVisible } from '../../store/views/visibility'
-import { oneAtATime, readWorkspaceChanges } from '../workspace-changes'
+import { readWorkspaceChanges } from '../workspace-changes'
 
 const TREE_DEPTH = 4
 /** Changes deep in a project are not reported. */

@@ -8,11 +8,12 @@ test('a thousand changes of files load the branches three times at most', async 
   const { bridge, settle } = await openStore()
   Object.assign(window, { addEventListener: vi.fn(), removeEventListener: vi.fn() })
   const { followBranches } = await import('./use-branches')
-  const { createRefresher } = await import('../refresher')
+  const { oneAtATime } = await import('../../store/one-at-a-time')
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const load = vi.fn(() => new Promise<void>((resolve) => setTimeout(resolve, 50)))
-  const stop = followBranches(createRefresher(load))
+  const stop = followBranches(oneAtATime(load))
+  await settle()
   for (let index = 0; index < 1000; index++) {
     const relativePath = index % 10 ? `file-${index}` : '.'
     bridge.push('event:file-change', { changeType: 'change', relativePath })

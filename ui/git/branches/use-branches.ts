@@ -1,7 +1,7 @@
-import { useEffect, useMemo, useReducer, useRef, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { formatIpcError } from '../../failures'
-import { gitStatusErrorReducer } from '../conveyor/use-conveyor-status'
-import { createRefresher } from '../refresher'
+import { oneAtATime } from '../../store/one-at-a-time'
+import { useStatusError } from '../status-error'
 import { subscribeWorktreeRefresh } from '../worktree-refresh'
 
 export interface RepositoryBranches {
@@ -26,39 +26,24 @@ export function followBranches(load: () => Promise<void>): () => void {
 /** Keeps itself up to date, also when branches change in a terminal. Null outside a repository. */
 export function useBranches() {
   const [repository, setRepository] = useState<RepositoryBranches | null>(null)
-  const [error, tellError] = useReducer(gitStatusErrorReducer, null)
-  const isMounted = useRef(false)
+  const { statusError, tellError, dismissError } = useStatusError()
 
   const refresh = useMemo(
     () =>
-      createRefresher(async () => {
+      oneAtATime(async () => {
         const { git } = window.vellDesktop
         try {
           const [status, local] = await Promise.all([git.status(), git.localBranches()])
-          if (!isMounted.current) return
           const { folder, branch, head } = status
           setRepository(branch || head ? { folder, branch, local } : null)
           tellError({ type: 'succeeded' })
         } catch (failure) {
-          if (isMounted.current) tellError({ type: 'failed', message: formatIpcError(failure) })
+          tellError({ type: 'failed', message: formatIpcError(failure) })
         }
       }),
-    [],
+    [tellError],
   )
+  useEffect(() => followBranches(refresh), [refresh])
 
-  useEffect(() => {
-    isMounted.current = true
-    const stop = followBranches(refresh)
-    return () => {
-      isMounted.current = false
-      stop()
-    }
-  }, [refresh])
-
-  return {
-    repository,
-    loadError: error && !error.dismissed ? error.message : null,
-    refresh,
-    dismissLoadError: () => tellError({ type: 'dismissed' }),
-  }
+  return { repository, refresh, loadError: statusError, dismissLoadError: dismissError }
 }

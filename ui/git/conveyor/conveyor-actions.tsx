@@ -8,11 +8,11 @@ import {
   Upload,
   X,
 } from 'lucide-react'
-import { type ReactNode, useEffect } from 'react'
+import type { ReactNode } from 'react'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { openExternal } from '../../open-external'
-import { useAppStore } from '../../store'
+import { useShortcutRequest } from '../use-shortcut-request'
 import { CommitDialog } from './commit-dialog'
 import { PullRequestDialog } from './pull-request-dialog'
 import {
@@ -55,7 +55,7 @@ export function GitConveyorActions(props: ConveyorActionsProps) {
   const canAct = busy === null && Boolean(status?.branch)
   const blocker = pullRequestBlocker(status, t)
 
-  useCommitPushRequest(shortcutActive, () => {
+  useShortcutRequest('commitPush', shortcutActive, () => {
     if (!dialog && canAct && offered.commitPush) conveyor.openCommit(true)
   })
 
@@ -168,16 +168,6 @@ export function GitConveyorActions(props: ConveyorActionsProps) {
       )}
     </div>
   )
-}
-
-function useCommitPushRequest(isAnswering: boolean, open: () => void): void {
-  const isRequested = useAppStore((state) => state.diffShortcutRequest === 'commitPush')
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once a request
-  useEffect(() => {
-    if (!isAnswering || !isRequested) return
-    useAppStore.getState().setDiffShortcutRequest(null)
-    open()
-  }, [isAnswering, isRequested])
 }
 
 function Notice({

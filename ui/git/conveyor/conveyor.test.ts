@@ -3,6 +3,7 @@ import type { GitStatusEntry } from '../../../shared/types/files'
 import type { GitConveyorStatus } from '../../../shared/types/git'
 import { t } from '../../i18n'
 import { openStore, WORKSPACE } from '../../store/testing'
+import { gitStatusErrorReducer } from '../status-error'
 import {
   commitButtons,
   committablePaths,
@@ -10,7 +11,6 @@ import {
   pullRequestBlocker,
   selectionNewFiles,
 } from './rules'
-import { gitStatusErrorReducer } from './use-conveyor-status'
 
 const READY: GitConveyorStatus = {
   folder: '/project',

@@ -1,4 +1,8 @@
-import type { GitConveyorStatus, GitTarget } from '../../../shared/types/git'
+import type {
+  CommitSelectionRequest,
+  GitConveyorStatus,
+  GitTarget,
+} from '../../../shared/types/git'
 import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { useAppStore } from '../../store'
@@ -53,17 +57,21 @@ export interface ConveyorCommit {
   newFiles: string[]
 }
 
-export async function commitConveyorChanges({
-  target,
-  message,
-  pushAfter,
+/** Without chosen paths a commit takes no new file. */
+export const requestedSelection = ({
   paths,
   newFiles,
-}: ConveyorCommit): Promise<{ status: GitConveyorStatus; isPushed: boolean }> {
+}: Pick<ConveyorCommit, 'paths' | 'newFiles'>): CommitSelectionRequest =>
+  paths ? { paths, ...(newFiles.length > 0 && { newFiles }) } : {}
+
+export async function commitConveyorChanges(
+  commit: ConveyorCommit,
+): Promise<{ status: GitConveyorStatus; isPushed: boolean }> {
+  const { target, message, pushAfter } = commit
   assertWorkspace(target.workspaceId)
   const committed = await window.vellDesktop.git.commit(target, {
     message: message.trim(),
-    ...(paths && { paths, ...(newFiles.length > 0 && { newFiles }) }),
+    ...requestedSelection(commit),
   })
   if (!pushAfter) return { status: committed, isPushed: false }
   try {

@@ -32,7 +32,7 @@ interface ConveyorOptions {
 
 /** The way from changed files to a pull request: what can be done now, and doing it. */
 export function useConveyor({ workspaceId, selection, isVisible, onChanged }: ConveyorOptions) {
-  const { status, entries, latest, statusError, refresh, dismissError, clearError } =
+  const { status, entries, latest, refresh, statusError, tellError, dismissError } =
     useConveyorStatus(isVisible)
   const notices = useNotices(statusError, dismissError)
   const { setActionError, setFeedback } = notices
@@ -56,18 +56,19 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     setBusy(kind)
     setActionError(null)
     setFeedback(null)
-    clearError()
-    let failure: { error: unknown } | undefined
+    tellError({ type: 'succeeded' })
+    let afterwards = () => {}
     try {
       setFeedback(describe(await withGitOperation(action)))
     } catch (error) {
-      failure = { error }
-      setActionError(formatIpcError(error))
+      const text = formatIpcError(error)
+      setActionError(text)
+      afterwards = () => onFailure?.(text, error)
     }
     await refresh()
     isRunning.current = false
     setBusy(null)
-    if (failure) onFailure?.(formatIpcError(failure.error), failure.error)
+    afterwards()
     onChanged()
   }
 
@@ -135,18 +136,15 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     )
   }
 
-  function openPullRequest(
-    { folder, lastCommitMessage, branch, baseBranch }: GitConveyorStatus,
-    error: string | null = null,
-  ): void {
+  function openPullRequest(now: GitConveyorStatus): void {
     setActionError(null)
-    const target: GitTarget = { workspaceId, folder }
+    const target: GitTarget = { workspaceId, folder: now.folder }
     const draft = draftsOf(workspaceId).pullRequest ?? {
-      title: lastCommitMessage ?? branch ?? '',
+      title: now.lastCommitMessage ?? now.branch ?? '',
       body: PULL_REQUEST_BODY_TEMPLATE,
-      base: baseBranch ?? '',
+      base: now.baseBranch ?? '',
     }
-    setDialog({ kind: 'pr', target, ...draft, error })
+    setDialog({ kind: 'pr', target, ...draft, error: null })
   }
 
   function submitPullRequest({ target, title, body, base }: PullRequestForm): void {

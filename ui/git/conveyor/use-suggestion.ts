@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { CommitMessageSuggestion } from '../../../shared/types/git'
 import type { CommitDraft } from './commit-dialog'
+import { requestedSelection } from './steps'
 
 /** The last subject that was suggested, and for which changes. */
 export interface SuggestedMessage {
@@ -33,14 +34,14 @@ export function useSuggestion(
   )
 
   async function suggest(): Promise<void> {
-    const { target, paths, newFiles, message } = draft
+    const { target, message } = draft
     const scope = commitScope(draft)
     setGenerating(true)
     setError(null)
     const answer = await window.vellDesktop.git
       .generateCommitMessage(target, {
         force: suggested.current?.scope === scope,
-        ...(paths && { paths, ...(newFiles.length > 0 && { newFiles }) }),
+        ...requestedSelection(draft),
       })
       .catch(() => ({ message: null, error: 'generation-failed' as const }))
     const now = shown.current

@@ -1,27 +1,22 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { LinkedRepoStatus } from '../../../shared/types/git'
 import { formatIpcError } from '../../failures'
-import { createRefresher } from '../refresher'
-import { subscribeWorktreeRefresh } from '../worktree-refresh'
-
-const LINKED_STATUS_POLL_MS = 5000
+import { oneAtATime } from '../../store/one-at-a-time'
+import { pollWhileSeen, subscribeWorktreeRefresh } from '../worktree-refresh'
 
 /** The repositories of one task, as long as somebody looks at them. */
 export function useRepoStatuses(workspaceId: string, repoCount: number) {
   const [rows, setRows] = useState<LinkedRepoStatus[]>([])
   const [error, setError] = useState<string | null>(null)
-  const isMounted = useRef(false)
 
   const refresh = useMemo(
     () =>
-      createRefresher(async () => {
+      oneAtATime(async () => {
         try {
-          const now = await window.vellDesktop.linkedTask.status(workspaceId)
-          if (!isMounted.current) return
-          setRows(now)
+          setRows(await window.vellDesktop.linkedTask.status(workspaceId))
           setError(null)
         } catch (failure) {
-          if (isMounted.current) setError(formatIpcError(failure))
+          setError(formatIpcError(failure))
         }
       }),
     [workspaceId],
@@ -29,18 +24,10 @@ export function useRepoStatuses(workspaceId: string, repoCount: number) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: one that was added is to show at once
   useEffect(() => {
-    isMounted.current = true
-    void refresh()
-    const refreshIfSeen = () => {
-      if (!document.hidden) void refresh()
-    }
-    const poll = setInterval(refreshIfSeen, LINKED_STATUS_POLL_MS)
-    document.addEventListener('visibilitychange', refreshIfSeen)
-    const unsubscribe = subscribeWorktreeRefresh(() => void refresh(), false)
+    const stopPolling = pollWhileSeen(refresh)
+    const unsubscribe = subscribeWorktreeRefresh(refresh, false)
     return () => {
-      isMounted.current = false
-      clearInterval(poll)
-      document.removeEventListener('visibilitychange', refreshIfSeen)
+      stopPolling()
       unsubscribe()
     }
   }, [refresh, repoCount])

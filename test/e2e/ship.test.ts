@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
@@ -191,9 +199,14 @@ test('a topic is pushed under its own name, and becomes a pull request', async (
 })
 
 test('what is rejected goes back to its staged text, unless it has changed since', async () => {
-  const { home, folder, git, write, read } = createPublished({ 'a.txt': 'committed\n' })
+  const { home, folder, git, write, read } = createPublished({
+    'a.txt': 'committed\n',
+    'link.txt': 'no link\n',
+  })
   write('a.txt', 'staged\n')
   git('add', '.')
+  rmSync(join(folder, 'link.txt'))
+  symlinkSync('a.txt', join(folder, 'link.txt'))
   write('a.txt', 'working\n')
   write('new.txt', 'new\n')
   const staged = git('diff', '--cached')
@@ -201,6 +214,10 @@ test('what is rejected goes back to its staged text, unless it has changed since
   const { page } = await openApp({ home, folder, settings })
   await page.getByText('Vell running').waitFor()
   await page.keyboard.press('Control+g')
+  await page.getByText('4 files', { exact: true }).waitFor()
+  git('checkout', '--', 'link.txt')
+  await page.getByText('2 files', { exact: true }).waitFor()
+  expect(await page.getByRole('button', { name: /^link\.txt/ }).count()).toBe(0)
 
   await converse(page, 'write by-agent.txt: hello')
   await page.getByText('3 files', { exact: true }).waitFor()

@@ -54,7 +54,8 @@ export function DiffFileList({
           const { file } = entry
           return (
             <DiffFileEntry
-              key={file.label}
+              // Git tells twice of a file that a link has replaced.
+              key={`${file.label} ${file.isDeleted}`}
               placed={entry}
               isExpanded={expanded.has(file.label)}
               onToggle={() => toggle(file.label)}

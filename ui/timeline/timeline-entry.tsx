@@ -8,9 +8,8 @@ import {
   Wrench,
 } from 'lucide-react'
 import { memo } from 'react'
-import { useTranslation } from '../i18n'
 import type { TimelineEvent } from '../model/timeline/entries'
-import { formatDuration, formatTimestamp } from './durations'
+import { formatDuration } from './durations'
 
 const ICONS = {
   assistant_message: MessageSquare,
@@ -31,8 +30,13 @@ function getEventColor({ type, status }: TimelineEvent): string {
   return type === 'system' ? 'neutral' : 'warning'
 }
 
-export const TimelineEntry = memo(function TimelineEntry({ event }: { event: TimelineEvent }) {
-  const { i18n } = useTranslation()
+export const TimelineEntry = memo(function TimelineEntry({
+  event,
+  clock,
+}: {
+  event: TimelineEvent
+  clock: Intl.DateTimeFormat
+}) {
   const { status, title, detail, timestamp, duration } = event
   const Icon = getEventIcon(event)
   return (
@@ -48,7 +52,7 @@ export const TimelineEntry = memo(function TimelineEntry({ event }: { event: Tim
         {detail && <p className="muted small mono timeline-detail">{detail}</p>}
         <p className="muted small timeline-time">
           <Clock />
-          {formatTimestamp(timestamp, i18n.language)}
+          {clock.format(timestamp)}
           {duration !== undefined && ` · ${formatDuration(duration)}`}
         </p>
       </div>

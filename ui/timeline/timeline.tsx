@@ -1,7 +1,7 @@
 import '../controls/page.css'
 import './timeline.css'
 import { Activity, Copy, GitFork, Trash2 } from 'lucide-react'
-import { useEffect } from 'react'
+import { useEffect, useMemo } from 'react'
 import { baseName } from '../../shared/paths'
 import { inBackground } from '../failures'
 import { useTranslation } from '../i18n'
@@ -98,7 +98,17 @@ function Branches() {
 }
 
 function AgentLog() {
-  const { t } = useTranslation()
+  const { t, i18n } = useTranslation()
+  // Making one takes a millisecond, which hundreds of entries would each add.
+  const clock = useMemo(
+    () =>
+      new Intl.DateTimeFormat(i18n.language, {
+        hour: '2-digit',
+        minute: '2-digit',
+        second: '2-digit',
+      }),
+    [i18n.language],
+  )
   const events = useAppStore((state) => state.timelineEvents)
   const clearTimeline = useAppStore((state) => state.clearTimeline)
   return (
@@ -122,7 +132,7 @@ function AgentLog() {
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
         <ol className="timeline-entries" tabIndex={0} aria-label={t('timeline.heading')}>
           {events.map((event) => (
-            <TimelineEntry key={event.id} event={event} />
+            <TimelineEntry key={event.id} event={event} clock={clock} />
           ))}
         </ol>
       )}

@@ -109,7 +109,7 @@ function Palette() {
       onKeyDown={onKeyDown}
       onClose={() => close(false)}
     >
-      {count === 0 && <p className="palette-empty muted">{t('palette.noMatches')}</p>}
+      {count === 0 && <p className="search-frame-empty muted">{t('palette.noMatches')}</p>}
       <CommandResults
         grouped={grouped}
         flat={flat}

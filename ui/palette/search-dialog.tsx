@@ -1,8 +1,5 @@
-import './search-dialog.css'
-import { Search } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
-import { DialogOverlay } from '../controls/dialog'
-import { keepTabInside, useModalFocus } from '../controls/modal-focus'
+import { SearchFrame } from '../controls/search-frame'
 
 /** A field over any view and what it finds; the focus stays in the field. */
 export function SearchDialog({
@@ -31,47 +28,30 @@ export function SearchDialog({
   children: ReactNode
 }) {
   const panel = useRef<HTMLDivElement>(null)
-  useModalFocus(panel)
   useEffect(() => {
     if (activeId) document.getElementById(activeId)?.scrollIntoView({ block: 'nearest' })
   }, [activeId])
 
   return (
-    <DialogOverlay atTop onBackdrop={onClose}>
-      <div
-        ref={panel}
-        className="palette"
-        role="dialog"
-        aria-modal="true"
-        aria-label={label}
-        tabIndex={-1}
-        onKeyDown={(event) => {
-          onKeyDown(event)
-          keepTabInside(event)
-        }}
-      >
-        <div className="palette-field">
-          <Search />
-          <input
-            type="text"
-            data-autofocus
-            role="combobox"
-            aria-expanded="true"
-            aria-controls={listId}
-            aria-activedescendant={activeId}
-            aria-label={placeholder}
-            placeholder={placeholder}
-            autoComplete="off"
-            spellCheck={false}
-            value={query}
-            onChange={(event) => onQueryChange(event.target.value)}
-          />
-        </div>
-        <div id={listId} className="palette-list" role="listbox" aria-label={label}>
-          {children}
-        </div>
-        <p className="palette-hint muted">{hint}</p>
+    <SearchFrame
+      panel={panel}
+      label={label}
+      placeholder={placeholder}
+      query={query}
+      field={{
+        role: 'combobox',
+        'aria-expanded': true,
+        'aria-controls': listId,
+        'aria-activedescendant': activeId,
+      }}
+      onQueryChange={onQueryChange}
+      onKeyDown={onKeyDown}
+      onBackdrop={onClose}
+    >
+      <div id={listId} className="search-frame-results" role="listbox" aria-label={label}>
+        {children}
       </div>
-    </DialogOverlay>
+      <p className="search-frame-footer muted small">{hint}</p>
+    </SearchFrame>
   )
 }

@@ -1,3 +1,4 @@
+import './switcher-row.css'
 import { Check, File, Layers, MessageSquare } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { isPointerMovement } from '../controls/pointer-movement'

@@ -1,11 +1,11 @@
 import './file-search.css'
-import { FileText, LoaderCircle, Search, X } from 'lucide-react'
+import { FileText, LoaderCircle, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { FileSearchResult } from '../../../shared/types/files'
 import { openFilePreview } from '../../commands/open-file-preview'
-import { DialogOverlay } from '../../controls/dialog'
 import { IconButton } from '../../controls/icon-button'
-import { keepTabInside, topLayer, useModalFocus } from '../../controls/modal-focus'
+import { topLayer } from '../../controls/modal-focus'
+import { SearchFrame } from '../../controls/search-frame'
 import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { isImeComposing } from '../../shortcuts'
@@ -35,7 +35,6 @@ function SearchPanel({
   const placeholder = t(
     contentMode ? 'files.search.contentPlaceholder' : 'files.search.namePlaceholder',
   )
-  useModalFocus(panel)
 
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
@@ -62,14 +61,14 @@ function SearchPanel({
     if (isLoading) return <LoaderCircle className="file-search-loading spinning" />
     if (error !== null) {
       return (
-        <p className="file-search-empty notice error" role="alert">
+        <p className="search-frame-empty notice error" role="alert">
           {error}
         </p>
       )
     }
     if (results.length === 0) {
       const text = t(query.trim() ? 'files.search.noResults' : 'files.search.typeToSearch')
-      return <p className="file-search-empty muted">{text}</p>
+      return <p className="search-frame-empty muted">{text}</p>
     }
     return results.map((file) => (
       <button
@@ -92,28 +91,13 @@ function SearchPanel({
   }
 
   return (
-    <DialogOverlay atTop onBackdrop={() => {}}>
-      <div
-        ref={panel}
-        className="file-search"
-        role="dialog"
-        aria-modal="true"
-        aria-label={t('chat.searchWorkspace.ariaLabel')}
-        tabIndex={-1}
-        onKeyDown={keepTabInside}
-      >
-        <div className="file-search-field">
-          <Search />
-          <input
-            type="text"
-            data-autofocus
-            aria-label={placeholder}
-            placeholder={placeholder}
-            autoComplete="off"
-            spellCheck={false}
-            value={query}
-            onChange={(event) => setQuery(event.target.value)}
-          />
+    <SearchFrame
+      panel={panel}
+      label={t('chat.searchWorkspace.ariaLabel')}
+      placeholder={placeholder}
+      query={query}
+      tools={
+        <>
           <button
             type="button"
             className="quiet small"
@@ -125,13 +109,16 @@ function SearchPanel({
           <IconButton title={t('common.close')} onClick={onClose}>
             <X />
           </IconButton>
-        </div>
-        <div className="file-search-results">{renderResults()}</div>
-        <footer className="muted small">
-          <span role="status">{t('files.search.resultCount', { count: results.length })}</span>
-          <span>{t('files.search.escToClose')}</span>
-        </footer>
-      </div>
-    </DialogOverlay>
+        </>
+      }
+      onQueryChange={setQuery}
+      onBackdrop={() => {}}
+    >
+      <div className="search-frame-results">{renderResults()}</div>
+      <p className="search-frame-footer muted small">
+        <span role="status">{t('files.search.resultCount', { count: results.length })}</span>
+        <span>{t('files.search.escToClose')}</span>
+      </p>
+    </SearchFrame>
   )
 }

@@ -81,14 +81,12 @@ function QuickActions({ run }: { run: Run }) {
           onClick={() => setTaskLauncherOpen(true)}
         />
       )}
-      {isOffered('linked-task-dialog') && (
-        <QuickAction
-          icon={<FolderTree />}
-          title={t('home.actions.linkedTask.title')}
-          description={t('home.actions.linkedTask.description')}
-          onClick={() => setLinkedTaskDialog({ view: 'start' })}
-        />
-      )}
+      <QuickAction
+        icon={<FolderTree />}
+        title={t('home.actions.linkedTask.title')}
+        description={t('home.actions.linkedTask.description')}
+        onClick={() => setLinkedTaskDialog({ view: 'start' })}
+      />
     </div>
   )
 }

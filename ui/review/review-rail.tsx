@@ -8,16 +8,14 @@ import {
   getPermissionModeDescription,
 } from '../composer/pickers/permission-modes'
 import { formatIpcError } from '../failures'
-import { formatGitStatus } from '../files/git-status-tag'
+import { ChangedFileRows, MAX_CHANGED_FILE_ROWS } from '../files/changed-file-rows'
 import { readWorkspaceChanges, selectWorkspaceKey } from '../files/workspace-changes'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { selectAgentLabel } from '../store/labels'
 import type { AppStore } from '../store/store'
-import { isOffered } from '../store/views/offered'
 
 const STATUS_POLL_MS = 5000
-const MAX_FILES = 8
 
 /** What the user looks at before the agent's changes go on, in a column or a row of the chat. */
 export function ReviewRail({ placement }: { placement: 'beside' | 'stacked' }) {
@@ -106,9 +104,8 @@ function PendingApprovals() {
 function ChangedFiles({ workspaceKey }: { workspaceKey: string | null }) {
   const { t } = useTranslation()
   const { changes, error } = useChanges(workspaceKey)
-  const files = Object.entries(changes).sort(([a], [b]) => a.localeCompare(b))
-  const unlisted = files.length - MAX_FILES
-  const hasDiffView = isOffered('diff')
+  const count = Object.keys(changes).length
+  const unlisted = count - MAX_CHANGED_FILE_ROWS
   const openDiff = () => useAppStore.getState().setCurrentView('diff')
 
   function renderFiles() {
@@ -120,24 +117,12 @@ function ChangedFiles({ workspaceKey }: { workspaceKey: string | null }) {
         </p>
       )
     }
-    if (files.length === 0) {
+    if (count === 0) {
       return <p className="muted small">{t('common.noWorkingTreeChanges')}</p>
     }
     return (
       <div className="review-files">
-        {files.slice(0, MAX_FILES).map(([path, entry]) => (
-          <button
-            key={path}
-            type="button"
-            className="quiet"
-            title={path}
-            disabled={!hasDiffView}
-            onClick={openDiff}
-          >
-            <span className="badge mono">{formatGitStatus(entry)}</span>
-            <span className="truncate">{path}</span>
-          </button>
-        ))}
+        <ChangedFileRows changes={changes} onOpen={openDiff} />
         {unlisted > 0 && (
           <p className="muted small">{t('common.moreCount', { count: unlisted })}</p>
         )}
@@ -146,17 +131,15 @@ function ChangedFiles({ workspaceKey }: { workspaceKey: string | null }) {
   }
 
   return (
-    <Section heading={t('common.changedFilesHeading')} count={files.length}>
+    <Section heading={t('common.changedFilesHeading')} count={count}>
       {renderFiles()}
-      {hasDiffView && (
-        <button type="button" className="review-open" onClick={openDiff}>
-          <GitCompare />
-          <span>
-            {t('review.openDiffButton')}
-            <span className="muted small">{t('review.openDiffHint')}</span>
-          </span>
-        </button>
-      )}
+      <button type="button" className="review-open" onClick={openDiff}>
+        <GitCompare />
+        <span>
+          {t('review.openDiffButton')}
+          <span className="muted small">{t('review.openDiffHint')}</span>
+        </span>
+      </button>
     </Section>
   )
 }

@@ -1,0 +1,32 @@
+import './changed-file-rows.css'
+import { useMemo } from 'react'
+import type { GitStatusMap } from '../../shared/types/files'
+import { formatGitStatus } from './git-status-tag'
+
+export const MAX_CHANGED_FILE_ROWS = 8
+
+/** The first of the changed files, each of which leads to the changes. */
+export function ChangedFileRows({
+  changes,
+  onOpen,
+}: {
+  changes: GitStatusMap
+  onOpen: () => void
+}) {
+  const rows = useMemo(
+    () =>
+      Object.entries(changes)
+        .sort(([a], [b]) => a.localeCompare(b))
+        .slice(0, MAX_CHANGED_FILE_ROWS),
+    [changes],
+  )
+  return rows.map(([path, entry]) => (
+    <button key={path} type="button" className="quiet changed-file" title={path} onClick={onOpen}>
+      <span className="badge mono">{formatGitStatus(entry)}</span>
+      {/* Cut at its start: the name is what tells the files apart. */}
+      <span className="truncate" dir="rtl">
+        <bdi>{path}</bdi>
+      </span>
+    </button>
+  ))
+}

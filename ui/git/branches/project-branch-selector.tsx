@@ -1,9 +1,9 @@
 import './branches.css'
 import { GitBranch, LoaderCircle, X } from 'lucide-react'
 import { useRef, useState } from 'react'
+import type { GitTarget } from '../../../shared/types/git'
 import { IconButton } from '../../controls/icon-button'
-import { useBusy } from '../../controls/use-busy'
-import { formatIpcError } from '../../failures'
+import { useAction } from '../../controls/use-action'
 import { useTranslation } from '../../i18n'
 import { createProjectBranch, switchProjectBranch } from './change-branch'
 import { NewBranchForm } from './new-branch-form'
@@ -16,62 +16,44 @@ const NEW_BRANCH_OPTION_VALUE = ':new-branch'
 export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) {
   const { t } = useTranslation()
   const { repository, loadError, refresh, dismissLoadError } = useBranches()
-  const { isBusy, run } = useBusy()
-  const isRunning = useRef(false)
-  const [switchError, setSwitchError] = useState<string | null>(null)
-  const [newBranch, setNewBranch] = useState<{ name: string; error: string | null } | null>(null)
+  const { isBusy, error, setError, act } = useAction()
+  /** While the form for it is open. */
+  const [newName, setNewName] = useState<string | null>(null)
   const list = useRef<HTMLSelectElement>(null)
 
-  const error = switchError ?? loadError
+  // What the form was refused stands in the form.
+  const popupError = (newName === null ? error : null) ?? loadError
   const branch = repository?.branch ?? t('conveyor.detachedBranch')
 
-  function act(action: () => Promise<unknown>, onFailure: (text: string) => void): void {
-    if (isRunning.current) return
-    isRunning.current = true
-    setSwitchError(null)
-    const work = async () => {
+  const change = (action: (target: GitTarget) => Promise<unknown>) =>
+    act(async () => {
+      if (!repository) return
       try {
-        await action()
-        await refresh()
+        await action({ workspaceId, folder: repository.folder })
       } catch (failure) {
-        onFailure(formatIpcError(failure))
         // The user can try again meanwhile.
         void refresh()
+        throw failure
       }
-      isRunning.current = false
-    }
-    void run(work())
-  }
+      await refresh()
+    })
 
   function choose(value: string): void {
-    if (!repository || isRunning.current) return
     if (value === NEW_BRANCH_OPTION_VALUE) {
-      setSwitchError(null)
-      setNewBranch({ name: '', error: null })
-    } else if (value !== repository.branch) {
-      const target = { workspaceId, folder: repository.folder }
-      act(() => switchProjectBranch(target, value), setSwitchError)
+      setError(null)
+      setNewName('')
+    } else if (value !== repository?.branch) {
+      change((target) => switchProjectBranch(target, value))
     }
   }
 
   function closeForm(): void {
-    setNewBranch(null)
+    setError(null)
+    setNewName(null)
     list.current?.focus()
   }
 
-  function create(name: string): void {
-    if (!repository) return
-    const target = { workspaceId, folder: repository.folder }
-    act(
-      async () => {
-        await createProjectBranch(target, name)
-        closeForm()
-      },
-      (text) => setNewBranch((form) => form && { ...form, error: text }),
-    )
-  }
-
-  if (!repository && error === null) return null
+  if (!repository && popupError === null) return null
   const isListed = repository?.branch && repository.local.includes(repository.branch)
   return (
     <div className="branch-selector">
@@ -103,23 +85,32 @@ export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) 
           </select>
         </>
       )}
-      {repository && newBranch && (
+      {repository && newName !== null && (
         <NewBranchForm
-          {...newBranch}
+          name={newName}
+          error={error}
           start={branch}
           isBusy={isBusy}
-          onChange={(name) => setNewBranch({ name, error: null })}
-          onSubmit={() => create(newBranch.name)}
+          onChange={(name) => {
+            setNewName(name)
+            setError(null)
+          }}
+          onSubmit={() =>
+            change(async (target) => {
+              await createProjectBranch(target, newName)
+              closeForm()
+            })
+          }
           onClose={closeForm}
         />
       )}
-      {error !== null && (
+      {popupError !== null && (
         <div className="branch-popup branch-error notice error" role="alert">
-          <span>{error}</span>
+          <span>{popupError}</span>
           <IconButton
             title={t('common.dismiss')}
             onClick={() => {
-              setSwitchError(null)
+              setError(null)
               dismissLoadError()
             }}
           >

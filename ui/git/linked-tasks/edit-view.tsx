@@ -1,16 +1,15 @@
-import './linked-tasks.css'
 import { FolderPlus, Trash2 } from 'lucide-react'
 import { useId, useState } from 'react'
 import { pathsEqual } from '../../../shared/paths'
 import { describeRepoSetDraftProblem, repoSetDraftProblem } from '../../../shared/repo-sets'
 import type { RepoSet, RepoSetMember } from '../../../shared/types/git'
-import { DialogBox } from '../../controls/dialog'
 import { IconButton } from '../../controls/icon-button'
 import { useAction } from '../../controls/use-action'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import type { LinkedTaskDialog } from '../../store/workspaces/workspaces'
 import { ErrorLine } from './error-line'
+import { LinkedForm } from './linked-form'
 import {
   addRepoSetMember,
   removeRepoSetMember,
@@ -75,73 +74,60 @@ export function EditView({
     })
   }
 
-  const title = t(set || loading ? 'repoSets.edit.editTitle' : 'repoSets.edit.newTitle')
   return (
-    <DialogBox
-      prompt={`${title}\n${t('repoSets.edit.hint')}`}
-      closeTitle={t('repoSets.dialog.closeAriaLabel')}
-      closeDisabled={isBusy}
-      onCancel={onClose}
-      ignoresEscape={isEdited}
-      wide
+    <LinkedForm
+      title={t(set || loading ? 'repoSets.edit.editTitle' : 'repoSets.edit.newTitle')}
+      hint={t('repoSets.edit.hint')}
+      isBusy={isBusy}
+      isWritten={isEdited}
+      onSubmit={save}
+      onClose={onClose}
     >
-      <form
-        className="linked-form"
-        onSubmit={(event) => {
-          event.preventDefault()
-          save()
-        }}
-      >
-        <label className="linked-field">
-          {t('repoSets.edit.nameLabel')}
-          <input
-            type="text"
-            data-autofocus
-            disabled={isBusy || loading}
-            value={name}
-            onChange={(event) => setName(event.target.value)}
-          />
-        </label>
-        <fieldset disabled={isBusy || loading}>
-          <legend>{t('repoSets.edit.repositoriesLabel')}</legend>
-          <MemberRows members={members} onChange={setMembers} />
-          <button type="button" onClick={() => act(addRepository)}>
-            <FolderPlus />
-            {t('repoSets.edit.addRepository')}
-          </button>
-        </fieldset>
-        {problem && members.length > 0 && (
-          <p className="muted small" role="status">
-            {describeRepoSetDraftProblem(problem)}
-          </p>
-        )}
-        <ErrorLine text={error} />
-        <div className="dialog-actions">
-          {set && (
-            <button
-              type="button"
-              className="quiet"
-              disabled={isBusy}
-              onClick={() => void remove(set)}
-            >
-              <Trash2 />
-              {t('repoSets.edit.delete')}
-            </button>
-          )}
-          <span className="linked-gap" />
-          <button type="button" disabled={isBusy} onClick={() => void showStart(set?.id)}>
-            {t('repoSets.edit.back')}
-          </button>
+      <label className="linked-field">
+        {t('repoSets.edit.nameLabel')}
+        <input
+          type="text"
+          data-autofocus
+          disabled={isBusy || loading}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </label>
+      <fieldset disabled={isBusy || loading}>
+        <legend>{t('repoSets.edit.repositoriesLabel')}</legend>
+        <MemberRows members={members} onChange={setMembers} />
+        <button type="button" onClick={() => act(addRepository)}>
+          <FolderPlus />
+          {t('repoSets.edit.addRepository')}
+        </button>
+      </fieldset>
+      {problem && members.length > 0 && (
+        <p className="muted small" role="status">
+          {describeRepoSetDraftProblem(problem)}
+        </p>
+      )}
+      <ErrorLine text={error} />
+      <div className="dialog-actions">
+        {set && (
           <button
-            type="submit"
-            className="primary"
-            disabled={isBusy || loading || problem !== null}
+            type="button"
+            className="quiet"
+            disabled={isBusy}
+            onClick={() => void remove(set)}
           >
-            {t('common.save')}
+            <Trash2 />
+            {t('repoSets.edit.delete')}
           </button>
-        </div>
-      </form>
-    </DialogBox>
+        )}
+        <span className="linked-gap" />
+        <button type="button" disabled={isBusy} onClick={() => void showStart(set?.id)}>
+          {t('repoSets.edit.back')}
+        </button>
+        <button type="submit" className="primary" disabled={isBusy || loading || problem !== null}>
+          {t('common.save')}
+        </button>
+      </div>
+    </LinkedForm>
   )
 }
 

@@ -2,7 +2,7 @@ import './linked-tasks.css'
 import type { LinkedRepoStatus } from '../../../shared/types/git'
 import { type Translate, useTranslation } from '../../i18n'
 
-export function changeText({ exists, changedFiles }: LinkedRepoStatus, t: Translate): string {
+function changeText({ exists, changedFiles }: LinkedRepoStatus, t: Translate): string {
   if (!exists) return t('repoSets.bar.missing')
   return changedFiles > 0
     ? t('repoSets.bar.changed', { count: changedFiles })

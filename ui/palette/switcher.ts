@@ -21,14 +21,10 @@ export function switcherKey(item: SwitcherItem): string {
   }
 }
 
-export const filterSessions = (
-  sessions: SessionListEntry[],
-  query: string,
-  limit = MAX_SESSION_RESULTS,
-): SessionListEntry[] =>
+export const filterSessions = (sessions: SessionListEntry[], query: string): SessionListEntry[] =>
   sessions
     .filter(({ name, preview, projectName }) => matchesTokens(query, [name, preview, projectName]))
-    .slice(0, limit)
+    .slice(0, MAX_SESSION_RESULTS)
 
 export const filterWorkspaces = (workspaces: Workspace[], query: string): Workspace[] =>
   workspaces.filter(({ name, path }) => matchesTokens(query, [name, path]))

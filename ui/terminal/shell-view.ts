@@ -2,6 +2,7 @@ import '@xterm/xterm/css/xterm.css'
 import { FitAddon } from '@xterm/addon-fit'
 import { WebLinksAddon } from '@xterm/addon-web-links'
 import { Terminal } from '@xterm/xterm'
+import { baseName } from '../../shared/paths'
 import { formatIpcError, inBackground } from '../failures'
 import { t } from '../i18n'
 import { openExternal } from '../open-external'
@@ -64,7 +65,7 @@ export function openShellView(
     try {
       const { cols, rows } = terminal
       const { shell } = await shells.start(workspaceId, { cols, rows })
-      if (!isClosed) onShell(shell.split(/[\\/]/).at(-1)!)
+      if (!isClosed) onShell(baseName(shell))
     } catch (error) {
       if (isClosed) return
       isRunning = false

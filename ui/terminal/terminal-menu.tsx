@@ -1,18 +1,11 @@
+import type { Terminal } from '@xterm/xterm'
 import { Clipboard, Copy, TextSelect, Trash2 } from 'lucide-react'
 import { type ContextMenuItem, menuDivider } from '../controls/context-menu'
 import { inBackground } from '../failures'
 import { t } from '../i18n'
 
-/** What the menu needs of the terminal emulator. */
-export interface TerminalText {
-  getSelection(): string
-  paste(text: string): void
-  selectAll(): void
-  clear(): void
-}
-
 export function buildTerminalContextMenu(
-  terminal: TerminalText,
+  terminal: Terminal,
   showShortcuts: boolean,
 ): ContextMenuItem[] {
   const selection = terminal.getSelection()

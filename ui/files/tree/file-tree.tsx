@@ -2,6 +2,7 @@ import './file-tree.css'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { FolderX, GitBranch, LoaderCircle } from 'lucide-react'
 import { type KeyboardEvent, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { baseName } from '../../../shared/paths'
 import type { FileTreeNode, GitStatusMap } from '../../../shared/types/files'
 import { openFilePreview } from '../../commands/open-file-preview'
 import { inBackground } from '../../failures'
@@ -110,7 +111,7 @@ function TreeRows({ tree, changes }: { tree: FileTreeNode; changes: GitStatusMap
         toggle(relativePath)
         return
       }
-      const name = relativePath.split(/[\\/]/).at(-1)!
+      const name = baseName(relativePath)
       const open = async () => {
         if (await openFilePreview({ name, path, relativePath })) setSelectedFile(relativePath)
       }

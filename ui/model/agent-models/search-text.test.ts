@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { matchesTokens } from '../model/agent-models/search-text'
+import { matchesTokens } from './search-text'
 
 test.each([
   ['', ['x'], true],

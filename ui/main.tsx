@@ -1,5 +1,6 @@
 import './base.css'
 import { createRoot } from 'react-dom/client'
+import { moveInSteps } from './controls/motion'
 import { copyFormulasAsTex } from './controls/selected-text'
 import { watchTyping } from './controls/typing'
 import { App } from './frame/app'
@@ -10,6 +11,7 @@ import { applyBootLanguage } from './language'
 document.fonts?.load('16px "OpenMoji Color"').catch(() => {})
 applyBootLanguage()
 watchTyping()
+moveInSteps()
 document.addEventListener('copy', copyFormulasAsTex)
 
 const root = document.getElementById('root')

@@ -37,12 +37,14 @@ const printer = `const words = ${JSON.stringify(words)}
 const next = () => words.length ? (process.stdout.write(words.shift()), setTimeout(next, ${WORD_MS})) : console.log('All', 'printed')
 next()`
 
-/** How the animations ran before they went in steps. */
-const SMOOTH = `.spinning { animation: spinning 3600s linear infinite !important }
-.chat-live-avatar, .chat-call-running { animation-timing-function: ease-in-out !important }
-.status-dot-pulsing { animation-timing-function: ease-in-out !important }`
+/** What turns and pulses, left to the browser. */
+const SMOOTH = `@keyframes turn { to { transform: rotate(1turn) } }
+@keyframes fade { 50% { opacity: 0.4 } }
+.spinning, .pulsing { --step: 0 !important }
+.spinning { animation: turn 1.6s linear infinite }
+.pulsing { animation: fade 1.6s infinite }`
 
-const STILL = '*, *::after { animation: none !important }'
+const STILL = '.spinning, .pulsing { --step: 0 !important }'
 
 /** Agents and shells do their own work; the application is asked what showing it costs. */
 function isOther(id: number): boolean {
@@ -140,9 +142,9 @@ export default async function measureCost(): Promise<Figure[]> {
     go('end')
     return [
       toKnow('% of a core while an agent merely works', inSteps),
-      toKnow('of them without any animation', still),
+      toKnow('of them while nothing moves', still),
       atMost(
-        'cost of its animations over that of smooth ones',
+        'cost of what moves over that of smooth animations',
         (inSteps - still) / (smooth - still),
         1 / 3,
       ),

@@ -12,10 +12,7 @@ export function StatusDot({
   label?: string
 }) {
   return (
-    <span
-      className={`status-dot status-dot-${tone}${pulse ? ' status-dot-pulsing' : ''}`}
-      title={label}
-    >
+    <span className={`status-dot status-dot-${tone}${pulse ? ' pulsing' : ''}`} title={label}>
       {label && <span className="visually-hidden">{label}</span>}
     </span>
   )

@@ -50,7 +50,7 @@ export function StreamingBubble({
 
   return (
     <div className={`chat-bubble chat-live${isWaiting ? ' chat-live-waiting' : ''}`}>
-      <WithAvatar avatar={<Bot className="chat-live-avatar" />}>
+      <WithAvatar avatar={<Bot className="pulsing" />}>
         {/* Where the finished message names its model. */}
         {(isWaiting || !hideModelHeader) && (
           <div className="chat-live-head">

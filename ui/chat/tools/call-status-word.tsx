@@ -5,6 +5,10 @@ export function CallStatusWord({ status }: { status: ToolCallStatus | undefined 
   const { t } = useTranslation()
   if (!status) return null
   return (
-    <span className={`chat-call-status chat-call-${status}`}>{toolCallStatusLabel(status, t)}</span>
+    <span
+      className={`chat-call-status chat-call-${status}${status === 'running' ? ' pulsing' : ''}`}
+    >
+      {toolCallStatusLabel(status, t)}
+    </span>
   )
 }

@@ -232,6 +232,11 @@ test('what is rejected goes back to its staged text, unless it has changed since
 
   await page.getByText('2 files', { exact: true }).waitFor()
   await reject.click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).last().click()
+  await eventually(async () =>
+    expect(await reject.evaluate((button) => button === document.activeElement)).toBe(true),
+  )
+  await reject.click()
   write('new.txt', 'written by somebody else\n')
   await confirm.click()
   await page.getByRole('alert').getByText('no longer current').waitFor()

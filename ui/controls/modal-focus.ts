@@ -65,11 +65,20 @@ export function useModalFocus(
       // Whoever took the focus meanwhile keeps it.
       if (activeElement === body || element.contains(activeElement)) focusTopLayer()
       if (topLayer()) return
+      const opener = outside
       outside = null
+      // A button may be inert until it has heard the answer.
+      if (opener?.matches(':disabled')) requestAnimationFrame(() => returnFocusTo(opener))
       // What had it is gone, like a menu that the layer has closed.
-      leaveFocusToComposer()
+      else leaveFocusToComposer()
     }
   }, [layer, isShown, unasked])
+}
+
+function returnFocusTo(opener: Element): void {
+  const isFree = document.activeElement === document.body && !topLayer()
+  if (isFree && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+  leaveFocusToComposer()
 }
 
 /** Tab goes round inside the layer that it is pressed in. */

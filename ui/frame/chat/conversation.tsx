@@ -11,9 +11,9 @@ import { ChatRows } from '../../chat/rows/chat-rows'
 import { readingPlace, useChatScroll } from '../../chat/scroll/use-chat-scroll'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
-import { imagesOf } from '../../model/prompts/compose-prompt'
 import { useAppStore } from '../../store'
 import { useFrameState } from '../../store/frame-state'
+import { sendAgain } from '../../store/prompts/send-again'
 
 export function Conversation({
   isVisible,
@@ -89,9 +89,8 @@ function Loading() {
 }
 
 function retry(messageId: string): void {
-  const { messages, sendPrompt } = useAppStore.getState()
-  const message = messages.find(({ id }) => id === messageId)
-  if (message?.role === 'user') void sendPrompt(message.content, imagesOf(message))
+  const message = useAppStore.getState().messages.find(({ id }) => id === messageId)
+  if (message?.role === 'user') void sendAgain(useAppStore.getState, message)
 }
 
 /** Apart from the live turn, whose every frame must not reach them. */

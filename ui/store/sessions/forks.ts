@@ -8,6 +8,7 @@ import { forkPointForUserMessage, normalizeForkMessages } from '../../model/sess
 import { buildLineageTree, type SessionLineageNode } from '../../model/sessions/lineage'
 import { addFailure } from '../chat/messages'
 import { shownWorkspaceId } from '../prompts/composer'
+import { sendAgain } from '../prompts/send-again'
 import { whileUserStays } from '../shown/questions'
 import type { GetStore, Slice } from '../store'
 
@@ -106,14 +107,14 @@ async function editAndResend(get: GetStore, messageId: string, text: string): Pr
   const workspaceId = shownWorkspaceId(get())
   const isStaying = whileUserStays(get)
   const message = get().messages.find(({ id }) => id === messageId)
-  const options = message && imagesOf(message)
   const isForked = await forkBefore(get, messageId, isStaying)
   if (!isStaying()) {
     // The text was for the session that is left, and its row has gone with that.
+    const options = message && imagesOf(message)
     get().returnToComposer(workspaceId, draftOfPrompt({ message: text, options }))
     return false
   }
-  if (isForked) await get().sendPrompt(text, options)
+  if (isForked && message) await sendAgain(get, message, text)
   return isForked
 }
 

@@ -466,7 +466,10 @@ test('an edited prompt goes on from a named fork, once and without the old failu
   })
   const resend = () => get().editAndResend('m1', 'better')
   expect(await Promise.all([resend(), resend()])).toEqual([true, true])
-  expect(contents()).toEqual(['user: better'])
+  expect(contents()).toEqual([
+    expect.stringMatching(/^system: Images .* are not sent again/),
+    'user: better',
+  ])
   expect(bridge.callsTo('session:fork')).toEqual([['e1']])
   expect(bridge.callsTo('session:set-name')).toEqual([['a question of more than … (edited)']])
   expect(bridge.callsTo('vell:prompt')).toEqual([

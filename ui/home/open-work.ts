@@ -1,8 +1,7 @@
-import { baseName } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import { showChat } from '../commands/moves'
-import { provideWorkspace } from '../composer/project-picker/choose-project'
 import { useAppStore } from '../store'
+import { provideWorkspace } from '../store/sessions/provide-workspace'
 
 // Whatever fails tells so in the chat. Another session brings another agent, so that only the one
 // that failed has to come up again before its workspace is opened.
@@ -26,7 +25,7 @@ function showLatest(): void {
 }
 
 export async function openFolder(folder: string): Promise<void> {
-  const workspace = await provideWorkspace(folder, baseName(folder))
+  const workspace = await provideWorkspace(state, folder)
   if (workspace) await openWorkspace(workspace.id)
   else showLatest()
 }
@@ -44,7 +43,9 @@ export async function startSession(workspaceId: string): Promise<void> {
 export async function openSession(session: SessionListEntry): Promise<void> {
   const { path, projectPath, projectName } = session
   // The shown session may not have told its project yet.
-  const workspace = projectPath ? await provideWorkspace(projectPath, projectName) : undefined
+  const workspace = projectPath
+    ? await provideWorkspace(state, projectPath, projectName)
+    : undefined
   if (workspace && !(await state().activateWorkspace(workspace.id, { awaitingSession: true }))) {
     return
   }

@@ -8,6 +8,7 @@ import { readModelRecency, recordModelUse } from '../../model/agent-models/model
 import { formatShortcut } from '../../shortcuts'
 import { useAppStore } from '../../store'
 import { selectAgentLabel } from '../../store/labels'
+import { whileShown } from '../../store/shown/questions'
 import type { ReportedModel } from '../../store/shown/reported'
 import type { AppStore } from '../../store/store'
 import { ModelList } from './model-list'
@@ -40,8 +41,9 @@ export function ModelSelector({
     // What is typed while the agent changes its model is meant for the message.
     close()
     requestComposerFocus()
+    const isShown = whileShown(useAppStore.getState)
     await setModel(model.provider, model.id)
-    if (level !== null) await setThinkingLevel(level)
+    if (level !== null && isShown()) await setThinkingLevel(level)
     setRecency(recordModelUse(model))
   }, [])
 

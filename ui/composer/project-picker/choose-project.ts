@@ -1,8 +1,6 @@
-import { baseName } from '../../../shared/paths'
-import type { Workspace } from '../../../shared/types/workspace'
 import { t } from '../../i18n'
-import { workspaceOn } from '../../model/workspaces/workspace-on'
 import { useAppStore } from '../../store'
+import { provideWorkspace } from '../../store/sessions/provide-workspace'
 
 /** The name that the workspace on the home directory has in every language. */
 const HOME_WORKSPACE_NAME = 'Home'
@@ -10,17 +8,10 @@ const HOME_WORKSPACE_NAME = 'Home'
 export const fetchHomePath = (): Promise<string | null> =>
   window.vellDesktop.system.getPath('home').catch(() => null)
 
-/** Undefined when it could not be created, which the chat then tells. */
-export async function provideWorkspace(path: string, name: string): Promise<Workspace | undefined> {
-  const { createWorkspace } = useAppStore.getState()
-  if (!workspaceOn(useAppStore.getState(), path)) await createWorkspace(name, path)
-  return workspaceOn(useAppStore.getState(), path)
-}
-
 export async function chooseHome(homePath: string | null): Promise<void> {
   const path = homePath ?? (await fetchHomePath())
   if (path === null) return
-  const home = await provideWorkspace(path, HOME_WORKSPACE_NAME)
+  const home = await provideWorkspace(useAppStore.getState, path, HOME_WORKSPACE_NAME)
   const { activateWorkspace, startVell } = useAppStore.getState()
   if (home) await activateWorkspace(home.id)
   else await startVell()
@@ -30,6 +21,6 @@ export const pickFolder = (): Promise<string | null> =>
   window.vellDesktop.system.openDialog({ title: t('dialogs.openFolder.title') })
 
 export async function chooseFolder(folder: string): Promise<void> {
-  const workspace = await provideWorkspace(folder, baseName(folder))
+  const workspace = await provideWorkspace(useAppStore.getState, folder)
   if (workspace) await useAppStore.getState().activateWorkspace(workspace.id)
 }

@@ -109,6 +109,7 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
       }
     },
     setPermissionMode: async (permissionMode) => {
+      const isShown = whileShown(get)
       if (!(await get().confirmSessionChange('permissionMode'))) return
       const isSameMode = get().settings?.permissionMode === permissionMode
       await get().saveSettings({ permissionMode })
@@ -117,7 +118,8 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
       set({ settingsDraft })
       // Main restarts the idle agents whose mode has changed, but it lets a turn come to its end.
       const { isStreaming, vellStatus, restartVell } = get()
-      if (vellStatus === 'running' && (isStreaming || isSameMode)) await restartVell()
+      const mustRestart = vellStatus === 'running' && (isStreaming || isSameMode)
+      if (mustRestart && isShown()) await restartVell()
     },
     loadCommands: async () => {
       const isShown = whileShown(get)

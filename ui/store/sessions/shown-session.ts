@@ -2,12 +2,12 @@ import { pathsEqual } from '../../../shared/paths'
 import type { AgentSessionState } from '../../../shared/types/agent'
 import type { SessionListEntry } from '../../../shared/types/sessions'
 import { isRecord } from '../../../shared/values'
-import { workspaceOn } from '../../model/workspaces/workspace-on'
 import { whileShown } from '../shown/questions'
 import { readSessionState } from '../shown/reported'
 import { createStaleGuard } from '../stale-guard'
 import type { Slice } from '../store'
 import { loadHistory } from './history'
+import { provideWorkspace } from './provide-workspace'
 import { requestSwitch } from './switch'
 
 interface SessionState extends AgentSessionState {
@@ -51,10 +51,9 @@ export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
   switchSession: (sessionPath, projectPath) => requestSwitch(set, get, sessionPath, projectPath),
   reloadActiveSession: (options) => loadHistory(set, get, options),
   openSessionItem: async ({ path, projectPath, projectName }) => {
-    const { activeWorkspace, activateWorkspace, createWorkspace, switchSession } = get()
+    const { activeWorkspace, activateWorkspace, switchSession } = get()
     if (projectPath && !(activeWorkspace && pathsEqual(activeWorkspace.path, projectPath))) {
-      if (!workspaceOn(get(), projectPath)) await createWorkspace(projectName, projectPath)
-      const workspace = workspaceOn(get(), projectPath)
+      const workspace = await provideWorkspace(get, projectPath, projectName)
       // Without one main refuses the session, and the chat says why.
       if (workspace && !(await activateWorkspace(workspace.id, { awaitingSession: true }))) return
     }

@@ -242,3 +242,24 @@ test.each([
 ] as const)('dragging %s to %s (%s) gives %s', (source, target, placement, expected) => {
   expect(moveProjectTab(['a', 'b', 'c'], source, target, placement).join('')).toBe(expected)
 })
+
+test('a project that moves slowly leaves alone where the user went meanwhile', async () => {
+  const [late, finish] = held(undefined)
+  const { get, set, bridge, settle } = await openStore({
+    'workspace:change-path': late,
+    'workspace:set-active': () => OTHER,
+    'session:resume-target': () => null,
+  })
+  set({ workspaces: [WORKSPACE, OTHER] })
+  const changed = get().changeWorkspaceFolder('w1', '/moved')
+  await settle()
+  await get().activateWorkspace('w2')
+  bridge.answers['workspace:list'] = () => [WORKSPACE, OTHER]
+  bridge.answers['workspace:get-active'] = () => OTHER
+  const previewTarget = { kind: 'code', name: 'a', path: '/other/a', relativePath: 'a' } as const
+  set({ previewTarget, vellStatus: 'running' })
+  finish()
+  await changed
+  expect(get().previewTarget).toBe(previewTarget)
+  expect(bridge.callsTo('vell:restart')).toEqual([])
+})

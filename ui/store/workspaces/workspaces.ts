@@ -1,4 +1,4 @@
-import { baseName, pathsEqual } from '../../../shared/paths'
+import { pathsEqual } from '../../../shared/paths'
 import type { LinkedTaskOptions } from '../../../shared/types/git'
 import type { Workspace } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
@@ -7,6 +7,7 @@ import { EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
 import { workspaceOn } from '../../model/workspaces/workspace-on'
 import { addFailure, addNotice } from '../chat/messages'
 import { withoutHeld, withoutWorkspaceQueue } from '../prompts/queued'
+import { provideWorkspace } from '../sessions/provide-workspace'
 import type { Slice } from '../store'
 import { type ActivationOptions, adoptMainSideActivation, showWorkspace } from './activation'
 import {
@@ -153,10 +154,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
           if (vellStatus !== 'running') await startVell()
           return true
         }
-        if (!workspaceOn(get(), folder)) {
-          await get().createWorkspace(baseName(folder), folder)
-        }
-        const workspace = workspaceOn(get(), folder)
+        const workspace = await provideWorkspace(get, folder)
         if (!workspace || !(await get().activateWorkspace(workspace.id))) return false
         set({ currentView: 'chat' })
         return true
@@ -222,7 +220,9 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
       try {
         await window.vellDesktop.workspace.changePath(workspaceId, folder)
         await get().loadWorkspaces()
-        if (isActive) set({ previewTarget: null, editorDirty: false })
+        // The user may have gone elsewhere meanwhile.
+        if (!isActive || get().activeWorkspace?.id !== workspaceId) return
+        set({ previewTarget: null, editorDirty: false })
         if (needsRestart) await get().restartVell()
       } catch (error) {
         addFailure(get, t('store.messages.changeFolderError', { detail: messageOf(error) }))

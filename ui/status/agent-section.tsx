@@ -1,8 +1,7 @@
 import { Brain, Cpu, Zap } from 'lucide-react'
-import { useEffect, useState } from 'react'
 import type { AgentInstallInfo } from '../../shared/types/agent'
 import { StatusDot } from '../controls/status-dot'
-import { inBackground } from '../failures'
+import { useCopy } from '../controls/use-copy'
 import { useTranslation } from '../i18n'
 import { findSessionPreview, getSessionTitle } from '../sessions/labels'
 import { useAppStore } from '../store'
@@ -13,8 +12,6 @@ import {
   selectAgentLabel,
 } from '../store/labels'
 import { StatusRow, StatusSection } from './status-section'
-
-const COPIED_MS = 1500
 
 export function AgentSection() {
   const { t } = useTranslation()
@@ -81,23 +78,11 @@ function Installation({ install }: { install: AgentInstallInfo | null }) {
 
 function AgentError({ text }: { text: string }) {
   const { t } = useTranslation()
-  const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!isCopied) return
-    const timer = setTimeout(() => setCopied(false), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [isCopied])
+  const { isCopied, copy } = useCopy()
   return (
     <div className="notice error small status-error">
       <strong>{t('status.row.error')}</strong>
-      <button
-        type="button"
-        className="link"
-        onClick={() => {
-          inBackground(navigator.clipboard.writeText(text))
-          setCopied(true)
-        }}
-      >
+      <button type="button" className="link" onClick={() => void copy(text)}>
         {t(isCopied ? 'status.errorCopied' : 'status.errorCopy')}
       </button>
       <pre>{text}</pre>

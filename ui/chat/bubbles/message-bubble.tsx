@@ -2,6 +2,7 @@ import './bubbles.css'
 import { memo, useState } from 'react'
 import { useContextMenu } from '../../controls/context-menu'
 import { buildMessageContextMenu } from '../../controls/text-menus'
+import { useCopy } from '../../controls/use-copy'
 import { t } from '../../i18n'
 import { useAppStore } from '../../store'
 import type { PreparedMessage } from '../model/prepare-messages'
@@ -28,21 +29,13 @@ interface MessageBubbleProps {
 export const MessageBubble = memo(MessageBubbleImpl)
 
 function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: MessageBubbleProps) {
-  const [copied, setCopied] = useState(false)
+  const { isCopied, copy } = useCopy(COPY_FEEDBACK_MS)
   const [isEditing, setIsEditing] = useState(false)
   const [editContent, setEditContent] = useState(message.content)
   const { isExpanded, toggle } = useThinkingExpansion(message.initiallyShowThinking)
   const { show, ContextMenuComponent } = useContextMenu()
 
-  async function handleCopy() {
-    try {
-      await navigator.clipboard.writeText(message.content)
-    } catch {
-      return
-    }
-    setCopied(true)
-    setTimeout(() => setCopied(false), COPY_FEEDBACK_MS)
-  }
+  const handleCopy = () => void copy(message.content)
 
   async function handleSaveEdit() {
     const text = editContent.trim()
@@ -93,7 +86,7 @@ function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: Mess
             <AssistantMessage
               message={message}
               onCopy={handleCopy}
-              copied={copied}
+              copied={isCopied}
               showThinking={isExpanded}
               onToggleThinking={toggle}
               onExport={() => exportMessage(message)}

@@ -5,7 +5,7 @@ import { defaultHandlers, type State, toHast } from 'mdast-util-to-hast'
 import { Fragment, memo, type ReactNode } from 'react'
 import { jsx, jsxs } from 'react/jsx-runtime'
 import { elements } from './elements'
-import { replaceMathElements } from './math-elements'
+import { replaceMathElements, textContent } from './math-elements'
 
 const BLOCK_PARENTS = new Set<Parents['type'] | undefined>(['root', 'blockquote', 'listItem'])
 
@@ -17,9 +17,6 @@ function asText(_: State, { value, data }: Html, parent: Parents | undefined): E
   return { type: 'element', tagName: 'p', properties, children: [text] }
 }
 
-const textOf = (node: ElementContent): string =>
-  node.type === 'text' ? node.value : 'children' in node ? node.children.map(textOf).join('') : ''
-
 /** The box of a task is named by the task's first lines. */
 function withNamedBox(state: State, item: ListItem, parent: Parents | undefined): Element {
   const element = defaultHandlers.listItem(state, item, parent)
@@ -27,7 +24,7 @@ function withNamedBox(state: State, item: ListItem, parent: Parents | undefined)
   const line = first?.tagName === 'p' ? first : element
   const box = line.children.find((child) => child.type === 'element' && child.tagName === 'input')
   if (box?.type === 'element') {
-    const [name = ''] = line.children.map(textOf).join('').trim().split('\n', 1)
+    const [name = ''] = line.children.map(textContent).join('').trim().split('\n', 1)
     box.properties.ariaLabel = name || undefined
   }
   return element

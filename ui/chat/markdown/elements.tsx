@@ -12,6 +12,7 @@ import type { ContextMenuItem } from '../../controls/context-menu'
 import { CopyButton } from '../../controls/copy-button'
 import { getSelectedText } from '../../controls/selected-text'
 import { buildCodeBlockContextMenu, buildLinkContextMenu } from '../../controls/text-menus'
+import { inBackground } from '../../failures'
 import { openExternal } from '../../open-external'
 import { splitReadTruncationNote } from '../model/truncation-note'
 import { looksLikeFilePath, openFileFromChat } from './file-links'
@@ -138,7 +139,7 @@ function PlainCode({ children }: { children: ReactNode }) {
   }
   const copy = () => {
     // The end of a drag over the code selects, it doesn't ask for the whole.
-    if (text && !getSelectedText()) navigator.clipboard.writeText(text).catch(() => {})
+    if (text && !getSelectedText()) inBackground(navigator.clipboard.writeText(text))
   }
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: a shortcut for what the menu offers

@@ -2,6 +2,7 @@ import './line-numbered-code.css'
 import { memo, useMemo } from 'react'
 import { getSelectedText } from '../../controls/selected-text'
 import { useTranslation } from '../../i18n'
+import { inParts } from '../rows/in-parts'
 import { useFilling } from '../rows/row-filler'
 import { later } from './later'
 
@@ -28,20 +29,19 @@ export const LineNumberedCode = memo(function LineNumberedCode({
     [highlight, content, lang, isLong],
   )
   const lines = (html ?? content).split('\n')
-  const count = Math.ceil(lines.length / PART_LINES)
   return (
     <div className="code-lines">
-      {Array.from({ length: count }, (_, index) => (
+      {inParts(lines, PART_LINES).map((part, index, { length }) => (
         <CodePart
           // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added at the end
           key={index}
           start={index * PART_LINES}
-          text={lines.slice(index * PART_LINES, (index + 1) * PART_LINES).join('\n')}
+          text={part.join('\n')}
           isHtml={html !== undefined}
           lang={isLong ? lang : undefined}
           gutterWidth={`${String(lines.length).length}ch`}
           // The last one too: it may still be growing.
-          isDrawnAtOnce={index === 0 || index === count - 1}
+          isDrawnAtOnce={index === 0 || index === length - 1}
           collapse={index === 0 ? onFirstLineClick : undefined}
         />
       ))}
@@ -94,6 +94,15 @@ const CodePart = memo(function CodePart({
   )
 })
 
+/** No component of its own: a file has tens of thousands of lines. */
+export const codeText = (line: string, isHtml: boolean, className?: string) =>
+  isHtml && line ? (
+    // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes the code
+    <span className={className} dangerouslySetInnerHTML={{ __html: line }} />
+  ) : (
+    <span className={className}>{line || ' '}</span>
+  )
+
 const CodeLine = memo(function CodeLine({
   number,
   line,
@@ -124,12 +133,7 @@ const CodeLine = memo(function CodeLine({
       <span className="code-line-number" style={{ minWidth: gutterWidth }}>
         {number}
       </span>
-      {isHtml && line ? (
-        // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes the code
-        <span className="code-line-text" dangerouslySetInnerHTML={{ __html: line }} />
-      ) : (
-        <span className="code-line-text">{line || ' '}</span>
-      )}
+      {codeText(line, isHtml, 'code-line-text')}
     </div>
   )
 })

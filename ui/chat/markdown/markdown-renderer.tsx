@@ -5,6 +5,7 @@ import { ErrorBoundary } from '../../controls/error-boundary'
 import { boundAccents } from '../../model/messages/bounded-accents'
 import { settingOf } from '../../store/settings/setting'
 import { sharedSelector } from '../../store/shared-selector'
+import { inParts } from '../rows/in-parts'
 import { type MarkdownDocument, parseDocument } from './document'
 import { MarkdownMenu } from './elements'
 import { MarkdownPart } from './markdown-part'
@@ -41,13 +42,12 @@ function MarkdownText({ content, isGrowing }: { content: string; isGrowing: bool
   const singleDollarMath = useSingleDollarMath()
   const [read] = useState(createReader)
   const { blocks } = read(content, singleDollarMath)
-  const count = Math.ceil(blocks.length / BLOCKS_A_PART)
-  return Array.from({ length: count }, (_, index) => (
+  return inParts(blocks, BLOCKS_A_PART).map((part, index, { length }) => (
     <MarkdownPart
       // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added at the end
       key={index}
-      blocks={blocks.slice(index * BLOCKS_A_PART, (index + 1) * BLOCKS_A_PART)}
-      isDrawnAtOnce={index < PARTS_AT_ONCE || index >= count - PARTS_AT_ONCE}
+      blocks={part}
+      isDrawnAtOnce={index < PARTS_AT_ONCE || index >= length - PARTS_AT_ONCE}
       isGrowing={isGrowing}
     />
   ))

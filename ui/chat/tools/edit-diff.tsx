@@ -1,6 +1,7 @@
 import { memo, useMemo } from 'react'
 import type { EditBlock } from '../../../shared/edits'
-import { colouring } from '../markdown/line-numbered-code'
+import { codeText, colouring } from '../markdown/line-numbered-code'
+import { inParts } from '../rows/in-parts'
 import { useFilling } from '../rows/row-filler'
 
 /** To colour more would take the page longer than a reader notices. */
@@ -36,13 +37,7 @@ function DiffLines({ text, lang, kind }: { text: string; lang: string; kind: Kin
     const isShort = text.length <= MAX_COLOURED_CHARS
     const html = isShort ? colours?.highlightCodeToHtml(text, lang) : undefined
     const lines = (html ?? text).split('\n')
-    const count = Math.ceil(lines.length / PART_LINES)
-    return {
-      parts: Array.from({ length: count }, (_, index) =>
-        lines.slice(index * PART_LINES, (index + 1) * PART_LINES),
-      ),
-      isHtml: html !== undefined,
-    }
+    return { parts: inParts(lines, PART_LINES), isHtml: html !== undefined }
   }, [text, lang, colours])
   if (text === '') return null
   return parts.map((lines, index) => (
@@ -77,12 +72,7 @@ const DiffPart = memo(function DiffPart({
           // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other identity
           <div key={index} className={`chat-diff-line chat-diff-${kind}`}>
             <span className="chat-diff-sign">{kind === 'add' ? '+ ' : '- '}</span>
-            {isHtml && line ? (
-              // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes the code
-              <span dangerouslySetInnerHTML={{ __html: line }} />
-            ) : (
-              <span>{line || ' '}</span>
-            )}
+            {codeText(line, isHtml)}
           </div>
         ))}
     </div>

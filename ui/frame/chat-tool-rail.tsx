@@ -15,6 +15,7 @@ import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
 import { countRunningSubagentTasks } from '../model/tasks/tasks'
 import { useAppStore } from '../store'
+import { shownTeam } from '../store/agent/teams'
 import { isOffered, type Place } from '../store/views/offered'
 import type { ChatSidePanel } from '../store/views/views'
 
@@ -37,9 +38,7 @@ export function ChatToolRail() {
   const toggleTerminal = useAppStore((state) => state.toggleTerminal)
   const toggleTeamTasks = useAppStore((state) => state.toggleTeamTasks)
   const running = useAppStore((state) => countRunningSubagentTasks(state.subagentTasks))
-  const isTeamBusy = useAppStore(({ activeSessionRuntimeId: id, activeTeams }) =>
-    isBusy(id ? activeTeams[id] : undefined),
-  )
+  const isTeamBusy = useAppStore((state) => isBusy(shownTeam(state)))
   const diffTitle = useTitleWithShortcut(t('chat.toolbar.diffViewer'), 'diff')
   if (!PLACES.some(isOffered)) return null
 

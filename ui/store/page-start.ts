@@ -26,14 +26,13 @@ export async function initialize(): Promise<void> {
   void store.loadTags()
   void store.loadArchivedSessions()
   void store.loadNotes()
-  void store.loadCustomModels()
   void store.checkForUpdates()
 
   const isResumed = await store.openLastSession()
-  // No agent starts before it is needed.
-  if (opensHome) return
-  if (!isResumed) inBackground(store.startVell().then(store.refreshSessionStats))
-  inBackground(bridge.workspace.getActivity().then(store.handleWorkspaceActivity))
+  // Behind the home screen no agent starts before it is needed.
+  if (!opensHome && !isResumed) {
+    inBackground(store.startVell().then(store.refreshSessionStats))
+  }
 }
 
 /** Tabs stand in main's order, also when the record of a later one was pushed before. */

@@ -3,7 +3,8 @@ import { CircleQuestionMark, LoaderCircle, Send } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { AskUserRequest } from '../../../shared/types/agent'
 import { useComposerFocusAfter } from '../../controls/composer-focus'
-import { formatIpcError, inBackground } from '../../failures'
+import { useAction } from '../../controls/use-action'
+import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { useSecondsLeft } from './use-seconds-left'
@@ -26,33 +27,20 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
   const [selected, setSelected] = useState<string[]>([])
   const [isOtherOpen, setIsOtherOpen] = useState(false)
   const [otherText, setOtherText] = useState('')
-  const [isSubmitting, setIsSubmitting] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  const isSending = useRef(false)
+  const { isBusy: isSubmitting, error, act } = useAction()
   const card = useRef<HTMLElement>(null)
   useComposerFocusAfter(card)
   const other = (isOtherOpen && otherText.trim()) || null
   const secondsLeft = useSecondsLeft(useAppStore((state) => state.askUserDeadlines[id]))
   const hold = () => useAppStore.getState().holdAskUser(id)
 
-  async function send(labels: string[], text: string | null) {
-    if (isSending.current) return
-    isSending.current = true
-    setIsSubmitting(true)
-    setError(null)
-    try {
-      await useAppStore.getState().answerAskUser(id, labels, text)
-    } catch (failure) {
-      setError(formatIpcError(failure))
-      isSending.current = false
-      setIsSubmitting(false)
-    }
-  }
+  const send = (labels: string[], text: string | null) =>
+    act(() => useAppStore.getState().answerAskUser(id, labels, text))
 
   function choose(label: string) {
     hold()
     if (!multiSelect) {
-      void send([label], other)
+      send([label], other)
       return
     }
     setSelected(
@@ -130,7 +118,7 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
             disabled={isSubmitting || (selected.length === 0 && !other)}
             onClick={() => {
               hold()
-              void send(selected, other)
+              send(selected, other)
             }}
           >
             {isSubmitting ? <LoaderCircle className="spinning" /> : <Send />}

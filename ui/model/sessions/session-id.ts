@@ -1,10 +1,8 @@
+import { baseName } from '../../../shared/paths'
+
 /** Tags, archive marks and lists know a session by its file's name without the extension. */
-export function sessionIdOfFile(sessionFile: string): string {
-  const name = sessionFile.slice(
-    Math.max(sessionFile.lastIndexOf('/'), sessionFile.lastIndexOf('\\')) + 1,
-  )
-  return name.replace(/\.jsonl$/, '')
-}
+export const sessionIdOfFile = (sessionFile: string): string =>
+  baseName(sessionFile).replace(/\.jsonl$/, '')
 
 /** The id under which workflow runs name a stored session; null when the list's own id serves. */
 export function resolveRunSessionId(

@@ -10,6 +10,7 @@ import { messageOf } from '../../../shared/values'
 import { requestSwitch } from '../sessions/switch'
 import { shownSession } from '../shown/identity'
 import { whileShown, whileUserStays } from '../shown/questions'
+import { agentOfStatus } from '../shown/runtime-state'
 import type { AppStore, Slice } from '../store'
 
 /** The agent process of the shown session. */
@@ -89,7 +90,7 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
     newSessionStartSuppressed: false,
     startVell: async (options) => {
       const workspaceId = get().activeWorkspace?.id ?? null
-      if (pendingStart?.workspaceId !== workspaceId || !pendingStart) {
+      if (!pendingStart || pendingStart.workspaceId !== workspaceId) {
         const run = start(workspaceId, options).finally(() => {
           if (pendingStart?.run === run) pendingStart = null
         })
@@ -142,16 +143,6 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
         // The last report stays: a failed look doesn't mean that the agent is gone.
       }
     },
-  }
-}
-
-function agentOfStatus(status: VellStatus) {
-  return {
-    vellStatus: status.status,
-    vellStartupPhase: status.startupPhase ?? null,
-    vellPid: status.pid,
-    vellError: status.error,
-    vellEngine: status.engine ?? ('vell' as const),
   }
 }
 

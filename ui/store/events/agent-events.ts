@@ -34,6 +34,7 @@ import { isActiveSessionListed, scheduleSessionListRefresh } from '../shown/list
 import { idleTurnState } from '../shown/live-turn'
 import { isBetweenSessions } from '../shown/navigation'
 import { whileShown } from '../shown/questions'
+import { agentOfStatus } from '../shown/runtime-state'
 import type { GetStore, SetStore, Slice } from '../store'
 import { handleExtensionRequest } from './extension-requests'
 
@@ -284,14 +285,9 @@ const HANDLERS = new Map<string, Handler>(
     session_info_update: nameSession,
 
     status_change: (set, get, event) => {
-      const { status, startupPhase, pid, error, engine } = event as unknown as VellStatus
-      set({
-        vellStatus: status,
-        vellStartupPhase: startupPhase ?? null,
-        vellPid: pid,
-        vellError: error,
-        ...(engine && { vellEngine: engine }),
-      })
+      const agent = event as unknown as VellStatus
+      const { status, engine = get().vellEngine } = agent
+      set(agentOfStatus({ ...agent, engine }))
       if (status === 'stopped' || status === 'error') {
         if (get().isStreaming) {
           completeTurn(set, get)

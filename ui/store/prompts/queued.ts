@@ -22,10 +22,11 @@ export const isSessionOnItsWay = (state: AppStore): boolean =>
   state.awaitedWorkspaceId !== null || state.vellStatus === 'starting' || state.sessionLoading
 
 /** What was written before there was any session is for the first that comes. */
-export function isForShownSession(state: AppStore, { session }: QueuedPrompt): boolean {
-  const isForAny = session.runtimeId === null && session.file === null
-  return isForAny || isSameSession(session, shownSession(state))
-}
+export const isForAnySession = ({ session }: QueuedPrompt): boolean =>
+  session.runtimeId === null && session.file === null
+
+export const isForShownSession = (state: AppStore, prompt: QueuedPrompt): boolean =>
+  isForAnySession(prompt) || isSameSession(prompt.session, shownSession(state))
 
 export function withQueued(
   queues: SendQueues,

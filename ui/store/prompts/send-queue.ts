@@ -9,6 +9,7 @@ import { shownWorkspaceId } from './composer'
 import { deliverPrompt } from './deliver'
 import {
   holdSendQueue,
+  isForAnySession,
   isForShownSession,
   isSessionOnItsWay,
   type SendQueues,
@@ -85,10 +86,9 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
 /** The session, or its whole project, could not be opened: what was written for it goes back. */
 export function returnQueuedFor(get: GetStore, workspaceId: string, file?: string): void {
   const queue = get().sendQueues[workspaceId] ?? []
-  for (const { id, text, attachments, session, awaitsSession } of queue) {
-    // Written while its project was on the way, a prompt doesn't know the session yet.
-    const isForAny = session.file === null && session.runtimeId === null
-    if (!awaitsSession || (session.file !== file && !isForAny)) continue
+  for (const prompt of queue) {
+    const { id, text, attachments, session, awaitsSession } = prompt
+    if (!awaitsSession || (session.file !== file && !isForAnySession(prompt))) continue
     get().removeQueuedPrompt(workspaceId, id)
     get().returnToComposer(workspaceId, { text, attachments })
   }

@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../model/messages/types'
-import { draftOfPrompt } from '../../model/prompts/compose-prompt'
+import { draftOfPrompt, imagesOf } from '../../model/prompts/compose-prompt'
 import { whileShown } from '../shown/questions'
 import type { GetStore, SetStore } from '../store'
 import { shownWorkspaceId } from './composer'
@@ -38,13 +38,7 @@ export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
       const without = (list: ChatMessage[]) => list.filter(({ id }) => id !== message.id)
       candidates = without(candidates)
       set((state) => ({ messages: without(state.messages) }))
-      const attachments = message.attachments ?? []
-      const images = attachments.map(({ mimeType, data }) => ({
-        type: 'image' as const,
-        mimeType,
-        data,
-      }))
-      const prompt = { message: text, options: { images, attachments } }
+      const prompt = { message: text, options: imagesOf(message) }
       get().returnToComposer(workspaceId, draftOfPrompt(prompt))
     }
   }

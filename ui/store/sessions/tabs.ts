@@ -11,7 +11,7 @@ import { beginNavigation, whileMainMoves, whileShownCloses } from '../shown/navi
 import { whileUserStays } from '../shown/questions'
 import { withoutRuntime } from '../shown/runtime-state'
 import type { AppStore, GetStore, SetStore, Slice } from '../store'
-import { isGlobalWorkflowOpen } from '../views/workflows'
+import { isChatVisible } from '../views/workflows'
 import { followRuntime } from './follow-runtime'
 import { resumeLoading } from './history'
 import { showNewSession } from './show-new-session'
@@ -132,7 +132,5 @@ export function adjacentTabIndex(
 }
 
 /** The tab in front of the user, if any. */
-export function sessionTabToClose(state: AppStore): string | null {
-  const isChatVisible = state.currentView === 'chat' && !isGlobalWorkflowOpen(state)
-  return isChatVisible ? state.activeSessionRuntimeId : null
-}
+export const sessionTabToClose = (state: AppStore): string | null =>
+  isChatVisible(state) ? state.activeSessionRuntimeId : null

@@ -1,27 +1,22 @@
+import type { VellStatus } from '../../../shared/types/agent'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import type { AppStore } from '../store'
 
-/** The chat's agent as its runtime's record tells it. */
-export function agentOfRuntime(
-  runtime: SessionRuntimeInfo,
-): Pick<
-  AppStore,
-  | 'activeSessionRuntimeId'
-  | 'vellStatus'
-  | 'vellStartupPhase'
-  | 'vellPid'
-  | 'vellEngine'
-  | 'vellError'
-> {
+/** The chat's agent as main tells it. */
+export function agentOfStatus({ status, startupPhase, pid, error, engine }: VellStatus) {
   return {
-    activeSessionRuntimeId: runtime.runtimeId,
-    vellStatus: runtime.status,
-    vellStartupPhase: runtime.startupPhase ?? null,
-    vellPid: runtime.pid,
-    vellEngine: runtime.engine ?? 'vell',
-    vellError: runtime.error,
+    vellStatus: status,
+    vellStartupPhase: startupPhase ?? null,
+    vellPid: pid,
+    vellError: error,
+    vellEngine: engine ?? 'vell',
   }
 }
+
+export const agentOfRuntime = (runtime: SessionRuntimeInfo) => ({
+  activeSessionRuntimeId: runtime.runtimeId,
+  ...agentOfStatus(runtime),
+})
 
 /** Its agent is starting, even if the record was made a moment before. */
 export function agentOfNewRuntime(runtime: SessionRuntimeInfo) {

@@ -1,10 +1,6 @@
 import { useAppStore } from '../index'
 import type { AppStore } from '../store'
-import { isGlobalWorkflowOpen } from './workflows'
-
-/** False behind another view: the chat and its side panels then neither fetch nor listen. */
-export const isChatVisible = (state: AppStore): boolean =>
-  state.currentView === 'chat' && !isGlobalWorkflowOpen(state)
+import { isChatVisible, isGlobalWorkflowOpen } from './workflows'
 
 /** Whether a file tree or a diff is on screen. */
 export function isFileWatchDemanded(state: AppStore): boolean {

@@ -52,3 +52,7 @@ export function isGlobalWorkflowOpen(state: AppStore): boolean {
     state.workflowPanelOpen && !state.workflowPanelFilter && state.workflowPanelWorkspaceId === null
   )
 }
+
+/** False behind another view: the chat and its side panels then neither fetch nor listen. */
+export const isChatVisible = (state: AppStore): boolean =>
+  state.currentView === 'chat' && !isGlobalWorkflowOpen(state)

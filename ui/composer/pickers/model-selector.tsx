@@ -3,7 +3,7 @@ import { ChevronDown } from 'lucide-react'
 import { useCallback, useRef, useState } from 'react'
 import { activeShortcuts } from '../../commands/app-shortcuts'
 import { useOutsidePress } from '../../controls/use-outside-press'
-import { type Translate, useTranslation } from '../../i18n'
+import { useTranslation } from '../../i18n'
 import { readModelRecency, recordModelUse } from '../../model/agent-models/model-recency'
 import { formatShortcut } from '../../shortcuts'
 import { useAppStore } from '../../store'
@@ -27,7 +27,7 @@ export function ModelSelector({
   const root = useRef<HTMLDivElement>(null)
   const isOpen = useAppStore((state) => state.modelPickerOpen)
   const label = useAppStore(modelLabel) ?? t('models.selector.selectModel')
-  const hint = useAppStore((state) => selectModelHint(state, t))
+  const hint = useShortcutHint()
   // A new load for each session: another agent may offer other models.
   const source = useAppStore(
     ({ activeWorkspace, activeSessionRuntimeId }) =>
@@ -79,9 +79,10 @@ function modelLabel({ sessionState, settings }: AppStore): string | null {
 const fullName = (provider: string | undefined | null, id: string) =>
   provider ? `${provider}/${id}` : id
 
-function selectModelHint(state: AppStore, t: Translate): string {
-  const agent = selectAgentLabel(state)
-  const binding = activeShortcuts(state).modelSelector
+function useShortcutHint(): string {
+  const { t } = useTranslation()
+  const agent = useAppStore(selectAgentLabel)
+  const binding = useAppStore((state) => activeShortcuts(state).modelSelector)
   if (!binding) return t('models.selector.selectModelCycleHint', { agent })
   const shortcut = formatShortcut(binding, window.vellDesktop.system.platform)
   return t('models.selector.selectModelWithShortcut', { agent, shortcut })

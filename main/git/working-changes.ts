@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitDiffArgs } from '../../shared/git-diff'
-import { quoteGitPath, workspaceRelativeGitPath } from '../../shared/git-paths'
+import { quoteGitPath } from '../../shared/git-paths'
 import { type Translate, t, tEnglish } from '../../shared/i18n'
 import type { GitStatusEntry } from '../../shared/types/files'
 import { appLog } from '../base/app-log'
@@ -15,6 +15,7 @@ export const GIT_TIMEOUT_MS = 10_000
 const SHORT_GIT_TIMEOUT_MS = 5_000
 /** Names from the page are names, not patterns. */
 const LITERAL_PATHSPECS = '--literal-pathspecs'
+const LIST_UNTRACKED = ['ls-files', '--others', '--exclude-standard', '-z']
 const IS_CHECKOUT = ['rev-parse', '--is-inside-work-tree']
 const STATUS_UNCHANGED = ' '
 const STATUS_UNTRACKED = '?'
@@ -125,16 +126,16 @@ function buildNewFileDiff(path: string, content: string, mode = FILE_MODE): stri
   return `${text}--- /dev/null\n+++ ${newSide}\n@@ -0,0 +1,${lines.length} @@\n${body}${end}`
 }
 
-async function readUntrackedDiffs(folder: string, filePath?: string): Promise<string[]> {
-  const [status, prefix] = await Promise.all([readGitStatus(folder), readGitPrefix(folder)])
-  const files = [...status]
-    .filter(([, { index, worktree }]) => index + worktree === STATUS_UNTRACKED.repeat(2))
-    .map(([key]) => ({ key, below: workspaceRelativeGitPath(key, prefix) }))
-    .filter(({ below }) => !below.startsWith('../') && (!filePath || below === filePath))
-
+async function readUntrackedDiffs(folder: string, pathspec: string): Promise<string[]> {
+  const [listed, prefix] = await Promise.all([
+    look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...LIST_UNTRACKED, '--', pathspec),
+    readGitPrefix(folder),
+  ])
   let bytesLeft = GIT_OUTPUT_MAX_BUFFER_BYTES
-  const patches = await mapWithConcurrency(files, FILES_AT_ONCE, async ({ key, below }) => {
-    const path = join(folder, below)
+  const names = listed.split('\0').filter(Boolean)
+  const patches = await mapWithConcurrency(names, FILES_AT_ONCE, async (name) => {
+    const path = join(folder, name)
+    const key = prefix + name
     try {
       const stats = await lstat(path)
       // A link is its target's name. Its target's text may lie anywhere.
@@ -156,10 +157,13 @@ async function readUntrackedDiffs(folder: string, filePath?: string): Promise<st
 /** Index against working tree, with the untracked files as new ones. */
 export function readUnstagedDiff(folder: string, filePath?: string): Promise<string> {
   const read = async () => {
-    const args = [...gitDiffArgs('--no-textconv'), '--', filePath ?? '.']
-    const tracked = await look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args)
-    const untracked = (await readUntrackedDiffs(folder, filePath)).join('\n')
-    return [tracked, untracked].filter((text) => text.trim()).join('\n')
+    const pathspec = filePath ?? '.'
+    const args = [...gitDiffArgs('--no-textconv'), '--', pathspec]
+    const [tracked, untracked] = await Promise.all([
+      look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args),
+      readUntrackedDiffs(folder, pathspec),
+    ])
+    return [tracked, untracked.join('\n')].filter((text) => text.trim()).join('\n')
   }
   // A project full of changes would seem to have none.
   return orNothing(folder, 'diff', '', read, { needsGit: !filePath })

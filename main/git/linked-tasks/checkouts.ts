@@ -134,15 +134,14 @@ export function readLinkedRepoStatuses(
       }
       if (!row.exists) return row
       try {
-        const [status, changed] = await Promise.all([
-          getGitConveyorStatus(workPath),
-          listChangedPaths(workPath),
-        ])
+        const status = await getGitConveyorStatus(workPath)
+        const mayHaveNewFiles = status.dirtyFiles > status.dirtyTrackedFiles
+        const untracked = mayHaveNewFiles ? (await listChangedPaths(workPath)).untracked : []
         return {
           ...row,
           branch: status.branch,
           changedFiles: status.dirtyFiles,
-          newFiles: changed.untracked.filter((path) => !isFolder(path)),
+          newFiles: untracked.filter((path) => !isFolder(path)),
           pullRequestUrl: status.openPullRequest?.url ?? null,
         }
       } catch {

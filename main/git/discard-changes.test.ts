@@ -1,9 +1,11 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { splitGitDiff } from '../../shared/git-diff'
 import { gitSandbox } from '../../test/git'
+import { appLog } from '../base/app-log'
 import { discardPatches } from './discard-changes'
+import { withKeptFiles } from './kept-files'
 import { readUnstagedDiff } from './working-changes'
 
 const { git, path, repo, write } = gitSandbox()
@@ -31,4 +33,19 @@ test('a discard that git gives up half way leaves every file as it was', async (
   await discardPatches(dir, patches)
   expect(git(dir, 'status', '--porcelain')).toBe('')
   expect(readdirSync(join(dir, '.git')).filter((name) => name.startsWith('vell'))).toEqual([])
+})
+
+test('where files lie that could not be put back stands in the log', async () => {
+  const error = vi.spyOn(appLog, 'error').mockReturnValue()
+  mkdirSync(path('safe'))
+  write(path('blocked'), { 'd/mine': 'precious' })
+  const work = withKeptFiles(path('safe'), [path('blocked/d/mine')], async () => {
+    rmSync(path('blocked/d'), { recursive: true })
+    write(path('blocked'), { d: 'in the way' })
+    throw new Error('half way')
+  })
+  await expect(work).rejects.toThrow()
+  const [, text = ''] = error.mock.calls[0] ?? []
+  const folder = text.slice(text.indexOf(path('safe')))
+  expect(readFileSync(join(folder, '0'), 'utf8')).toBe('precious')
 })

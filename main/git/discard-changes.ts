@@ -58,7 +58,7 @@ export async function discardPatches(folder: string, patches: readonly string[])
     // Should it fail, the files are still to be put back.
     const ended = endsWithApp('discard', () => work.catch(() => {}))
     await work.finally(ended)
-  } catch {
-    throw new Error(t('diff.discard.failed'))
+  } catch (cause) {
+    throw new Error(t('diff.discard.failed'), { cause })
   }
 }

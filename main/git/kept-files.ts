@@ -1,5 +1,6 @@
 import { copyFile, link, mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { appLog } from '../base/app-log'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
 
 const FILES_AT_ONCE = 16
@@ -46,7 +47,10 @@ export async function withKeptFiles(
   try {
     await work()
   } catch (error) {
-    await forEach((path, kept, index) => putBack(path, kept, existed[index]!))
+    await forEach((path, kept, index) => putBack(path, kept, existed[index]!)).catch((cause) => {
+      appLog.error('git', `Files could not be put back and were kept in ${folder}`, cause)
+      throw cause
+    })
     await forget()
     throw error
   }

@@ -53,7 +53,7 @@ test('six people cost few draw calls, and equal news nothing', { timeout: 120_00
       count('made', /^create(Buffer|Texture)$/)
       const surface = document.createElement('canvas')
       const colors =
-        'app surface surfaceHover elevated borderStrong primary secondary dim faint success warning error accentFg'
+        'app surface surface-hover elevated border-strong primary secondary dim faint success warning error accent-fg'
       const theme = Object.fromEntries(colors.split(' ').map((name) => [name, '#406080'])) as never
       const data = { ...room, reducedMotion: false, theme }
       const shown = scene.createTeamRoomScene(surface, data)
@@ -61,7 +61,7 @@ test('six people cost few draw calls, and equal news nothing', { timeout: 120_00
       shown.frame(0)
       const { calls, made } = counts
       for (let update = 1; update <= 100; update++) {
-        shown.update(structuredClone(data))
+        shown.update({ ...structuredClone(data), theme })
         if (update % 20 === 0) shown.frame(update)
       }
       shown.dispose()

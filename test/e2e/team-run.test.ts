@@ -152,7 +152,12 @@ const changesIn = (page: Page, time: number) =>
   page.evaluate(async (limit) => {
     const seen = { pushes: 0, drawings: 0 }
     const end = window.vellDesktop.teamActive.onChanged(() => seen.pushes++)
-    const observer = new MutationObserver(() => seen.drawings++)
+    // What turns while something runs goes on turning.
+    const isTurn = ({ target }: MutationRecord) =>
+      (target as Element).matches?.('.spinning, .pulsing')
+    const observer = new MutationObserver((changes) => {
+      if (!changes.every(isTurn)) seen.drawings++
+    })
     const whole = { subtree: true, childList: true, characterData: true, attributes: true }
     for (const shown of document.querySelectorAll('.task-chain, .teammate-log')) {
       observer.observe(shown, whole)

@@ -18,7 +18,7 @@ export function PermissionRulesRow() {
   const { setPermissionRulesDraft, requestConfirm } = useAppStore.getState()
   const { rulesProblem, setRulesProblem } = useSettingsForm()
   const [scope, setScope] = useState<PermissionScope>('global')
-  const { saved, status, reload } = useSavedRules(folder, drafts)
+  const { saved, status, isReading, reload } = useSavedRules(folder, drafts)
   const { permissionRules } = window.vellDesktop
 
   useEffect(() => {
@@ -30,6 +30,10 @@ export function PermissionRulesRow() {
   const change = (next: typeof rules, changed = scope) => {
     setRulesProblem(null)
     setPermissionRulesDraft(changed, next)
+  }
+  const edit: typeof change = (next, changed = scope) => {
+    // A draft of what was there before would replace rules that nobody has seen.
+    if (drafts[changed] || !isReading()) change(next, changed)
   }
 
   async function importRules() {
@@ -98,12 +102,12 @@ export function PermissionRulesRow() {
       </div>
       <PermissionRulesEditor
         rules={rules}
-        onChange={change}
+        onChange={edit}
         onImport={importRules}
         onExport={exportRules}
         scope={scope}
         workspaceExists={saved.workspace.exists}
-        onCopyFromGlobal={() => change([...(drafts.global ?? saved.global.rules)], 'workspace')}
+        onCopyFromGlobal={() => edit([...(drafts.global ?? saved.global.rules)], 'workspace')}
         onRemoveWorkspace={removeWorkspaceRules}
         workspaceActive={folder !== undefined}
         workspaceTrusted={status?.trusted ?? false}

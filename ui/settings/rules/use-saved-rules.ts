@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type {
   PermissionRule,
   PermissionScope,
@@ -37,16 +37,20 @@ export function useSavedRules(
 ) {
   const [read, setRead] = useState<Read>({ folder, global: EMPTY, workspace: EMPTY, status: null })
   const [loads, setLoads] = useState(0)
+  const isReading = useRef(true)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each is a reason to read again
   useEffect(() => {
     let isLatest = true
+    isReading.current = true
     Promise.all([
       readRules('global', undefined),
       readRules('workspace', folder),
       window.vellDesktop.permissionRules.workspaceStatus().catch(() => null),
     ]).then(([global, workspace, status]) => {
-      if (isLatest) setRead({ folder, global, workspace, status })
+      if (!isLatest) return
+      isReading.current = false
+      setRead({ folder, global, workspace, status })
     })
     return () => {
       isLatest = false
@@ -60,6 +64,7 @@ export function useSavedRules(
   return {
     saved,
     status: isStatusOwn ? read.status : null,
+    isReading: () => isReading.current,
     reload: () => setLoads((count) => count + 1),
   }
 }

@@ -6,14 +6,22 @@ const STEPS = 8
  * browser's own wakes it for every frame, also when it moves only a few times a second.
  */
 export function moveInSteps(): void {
-  const moving = ['spinning', 'pulsing'].map((name) => document.getElementsByClassName(name))
+  const moving = new Set<HTMLElement | SVGElement>()
+  // Each says so itself when it appears: to look for them in a long conversation takes a while.
+  document.addEventListener('animationstart', ({ animationName, target }) => {
+    if (animationName === 'moving') moving.add(target as HTMLElement | SVGElement)
+  })
   const wantsRest = matchMedia('(prefers-reduced-motion: reduce)')
   let step = 0
   setInterval(() => {
     if (wantsRest.matches || document.hidden) return
     step = (step + 1) % STEPS
-    for (const element of moving.flatMap((elements) => [...elements])) {
-      ;(element as HTMLElement | SVGElement).style.setProperty('--step', String(step))
+    for (const element of moving) {
+      if (element.isConnected && element.matches('.spinning, .pulsing')) {
+        element.style.setProperty('--step', String(step))
+      } else {
+        moving.delete(element)
+      }
     }
   }, STEP_MS)
 }

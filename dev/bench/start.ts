@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import {
   mkdirSync,
   mkdtempSync,
@@ -9,12 +10,43 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { launchChromium } from '../../shell/chromium'
 import { buildIfChanged } from '../fresh-build'
 import { createHome, launch } from '../launch'
 import { ROOT } from '../root'
 import { atMost, type Figure, median, toKnow } from './support/figures'
 
 const UNWATCHED_MS = 1500
+
+/** Milliseconds until the browser has an empty window, which may not have drawn anything yet. */
+async function openEmptyWindow(): Promise<number> {
+  const profileDir = mkdtempSync(join(tmpdir(), 'profile-'))
+  const start = Date.now()
+  const { process: child, devtools } = launchChromium({
+    profileDir,
+    url: 'data:text/html,empty',
+    name: 'empty',
+    width: 1400,
+    height: 900,
+    switches: [],
+  })
+  const opened = new Promise<void>((resolve) =>
+    devtools.on('Target.attachedToTarget', () => resolve()),
+  )
+  await devtools.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  })
+  await opened
+  const elapsed = Date.now() - start
+  const exit = once(child, 'exit')
+  await devtools.send('Browser.close')
+  await exit
+  rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 })
+  return elapsed
+}
 
 /** The least that can be started: a window with a single word. */
 function createEmptyApplication(appDir: string): void {
@@ -67,15 +99,19 @@ export default async function measureStart(): Promise<Figure[]> {
     const full = []
     // Each against the empty window right before it, when the machine was as busy.
     const ratios = []
+    const paintedRatios = []
     for (let round = 0; round < 5; round++) {
-      const emptyMs = await timeToPaint(empty, emptyHome)
+      const emptyMs = await openEmptyWindow()
+      const wordMs = await timeToPaint(empty, emptyHome)
       const fullMs = await timeToPaint(ROOT, home)
       full.push(fullMs)
       ratios.push(fullMs / emptyMs)
+      paintedRatios.push(fullMs / wordMs)
     }
     return [
       toKnow('ms until the page has painted', Math.min(...full)),
-      atMost('of them over an empty window', median(ratios), 1.5),
+      atMost('of them over an empty window', median(ratios), 2),
+      toKnow('of them over a window that has painted a word', median(paintedRatios)),
       atMost('MB of script before the page draws', firstScript(), 0.95),
     ]
   } finally {

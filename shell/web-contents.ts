@@ -196,6 +196,8 @@ export class PageContents
     this.prepared = Promise.all([
       devtools.send('Page.enable', {}, sessionId),
       devtools.send('Runtime.enable', undefined, sessionId),
+      // For each error that the page makes, the browser would read again the code it comes from.
+      devtools.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }, sessionId),
       devtools.send('Runtime.addBinding', { name: BINDING }, sessionId),
       devtools.send(
         'Page.addScriptToEvaluateOnNewDocument',

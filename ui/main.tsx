@@ -8,7 +8,7 @@ import { I18nProvider } from './i18n'
 import { applyBootLanguage } from './language'
 
 // Emoji in texts may draw late or from another font, but the page never waits for them.
-document.fonts?.load('16px "OpenMoji Color"').catch(() => {})
+requestIdleCallback(() => void document.fonts.load('16px "OpenMoji Color"').catch(() => {}))
 applyBootLanguage()
 watchTyping()
 moveInSteps()

@@ -13,6 +13,9 @@ const PERMISSIONS: Protocol.Browser.PermissionType[] = [
   'notifications',
 ]
 
+/** The page's own files come from us, so a process for the network only delays the first. */
+const QUICK_START = ['--enable-features=NetworkServiceInProcess2']
+
 type Settings = Pick<LaunchOptions, 'profileDir' | 'name' | 'switches'>
 
 /** The one Chromium behind all windows. It ends with the last of them. */
@@ -27,7 +30,13 @@ class Browser extends EventEmitter {
   /** Starts with a first window, which waits for whoever opens one. */
   start(settings: Settings): void {
     this.settings = settings
-    const chromium = launchChromium({ ...settings, url: BLANK_PAGE, width: 1400, height: 900 })
+    const chromium = launchChromium({
+      ...settings,
+      url: BLANK_PAGE,
+      width: 1400,
+      height: 900,
+      switches: [...QUICK_START, ...settings.switches],
+    })
     this.chromium = chromium
     const ended = new Promise<never>((_, reject) => {
       chromium.process.once('error', reject)

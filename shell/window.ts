@@ -158,9 +158,9 @@ export class BrowserWindow
   }
 
   setBackgroundColor(color: string): void {
-    const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) =>
-      Number.parseInt(color.slice(at, at + 2), 16),
-    )
+    const [r = 0, g = 0, b = 0] = color.startsWith('#')
+      ? [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16))
+      : (color.match(/\d+/g) ?? []).map(Number)
     this.webContents.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } })
   }
 

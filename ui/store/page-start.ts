@@ -8,9 +8,8 @@ export async function initialize(): Promise<void> {
   const bridge = window.vellDesktop
   const store = useAppStore.getState()
   subscribeAppliedTheme(syncWindowBackground)
-  await store.loadSettings()
+  await Promise.all([store.loadSettings(), store.loadWorkspaces()])
   const opensHome = useAppStore.getState().settings?.openToHomeOnLaunch ?? true
-  await store.loadWorkspaces()
 
   inBackground(bridge.session.listRuntimes().then(adoptRuntimes))
   store.setCurrentView(opensHome ? 'home' : 'chat')

@@ -2,7 +2,8 @@ import { clampSidebarWidth } from '../../../shared/layout'
 import { SYSTEM_THEME_ID } from '../../../shared/themes/builtin-themes'
 import type { PermissionRule, PermissionScope } from '../../../shared/types/permissions'
 import type { AppSettings, SkillGroup } from '../../../shared/types/settings'
-import { applyLanguageSetting } from '../../language'
+import { inBackground } from '../../failures'
+import { applyLanguageSetting, loadI18nEnvironment } from '../../language'
 import { applyThemeSettings, watchSystemTheme } from '../../model/themes/apply-theme'
 import { rememberBootTheme } from '../../model/themes/boot-theme'
 import { applyUiFont } from '../../model/themes/ui-font'
@@ -37,9 +38,10 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
   permissionRulesDrafts: { global: null, workspace: null },
   loadSettings: async () => {
     try {
-      const settings = await window.vellDesktop.settings.getAll()
+      // Asked for ahead of its use, so that nothing here waits for another answer first.
+      inBackground(loadI18nEnvironment())
+      const [settings] = await Promise.all([window.vellDesktop.settings.getAll(), loadUserThemes()])
       set({ settings })
-      await loadUserThemes()
       // What the settings screen shows of its edits stays in force.
       const shown = { ...settings, ...get().settingsDraft }
       applyThemeSettings(shown)

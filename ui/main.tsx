@@ -1,5 +1,6 @@
 import './base.css'
 import { createRoot } from 'react-dom/client'
+import { restCaret } from './controls/caret'
 import { moveInSteps } from './controls/motion'
 import { copyFormulasAsTex } from './controls/selected-text'
 import { watchTyping } from './controls/typing'
@@ -11,6 +12,7 @@ import { applyBootLanguage } from './language'
 requestIdleCallback(() => void document.fonts.load('16px "OpenMoji Color"').catch(() => {}))
 applyBootLanguage()
 watchTyping()
+restCaret()
 moveInSteps()
 document.addEventListener('copy', copyFormulasAsTex)
 

@@ -1,5 +1,9 @@
-const STEP_MS = 200
-const STEPS = 8
+import { everyFull } from './ticks'
+
+const STEPS_A_SECOND = 3
+const STEP_MS = 1000 / STEPS_A_SECOND
+/** Whole turns, also of what moves once a second. */
+const ROUND = 8 * STEPS_A_SECOND
 
 /**
  * Moves all that turns or pulses while something runs, for hours at times. An animation of the
@@ -7,21 +11,32 @@ const STEPS = 8
  */
 export function moveInSteps(): void {
   const moving = new Set<HTMLElement | SVGElement>()
-  // Each says so itself when it appears: to look for them in a long conversation takes a while.
-  document.addEventListener('animationstart', ({ animationName, target }) => {
-    if (animationName === 'moving') moving.add(target as HTMLElement | SVGElement)
-  })
   const wantsRest = matchMedia('(prefers-reduced-motion: reduce)')
-  let step = 0
-  setInterval(() => {
-    if (wantsRest.matches || document.hidden) return
-    step = (step + 1) % STEPS
+  let stop: (() => void) | undefined
+
+  const move = () => {
     for (const element of moving) {
-      if (element.isConnected && element.matches('.spinning, .pulsing')) {
+      if (!element.isConnected || !element.matches('.spinning, .pulsing')) moving.delete(element)
+    }
+    if (moving.size === 0) {
+      stop?.()
+      stop = undefined
+    }
+    if (wantsRest.matches || document.hidden) return
+    const step = Math.round(Date.now() / STEP_MS) % ROUND
+    const isFullSecond = step % STEPS_A_SECOND === 0
+    for (const element of moving) {
+      // What stands around the view is seen from the corner of the eye: it keeps the seconds.
+      if (isFullSecond || element.closest('main, dialog')) {
         element.style.setProperty('--step', String(step))
-      } else {
-        moving.delete(element)
       }
     }
-  }, STEP_MS)
+  }
+
+  // Each says so itself when it appears: to look for them in a long conversation takes a while.
+  document.addEventListener('animationstart', ({ animationName, target }) => {
+    if (animationName !== 'moving') return
+    moving.add(target as HTMLElement | SVGElement)
+    stop ??= everyFull(STEP_MS, move)
+  })
 }

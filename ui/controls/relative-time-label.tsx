@@ -1,6 +1,7 @@
-import { createContext, type ReactNode, useContext, useEffect, useState } from 'react'
+import { createContext, type ReactNode, useContext } from 'react'
 import { useTranslation } from '../i18n'
 import { formatRelativeTime } from './relative-time'
+import { useNow } from './ticks'
 
 const TICK_MS = 30_000
 
@@ -9,12 +10,7 @@ export const NowContext = createContext(Date.now())
 
 /** Lets the relative times within grow older while they are looked at. */
 export function PassingTime({ children }: { children: ReactNode }) {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), TICK_MS)
-    return () => clearInterval(timer)
-  }, [])
-  return <NowContext value={now}>{children}</NowContext>
+  return <NowContext value={useNow(TICK_MS)}>{children}</NowContext>
 }
 
 export function RelativeTime({ timestamp }: { timestamp: number }) {

@@ -1,6 +1,6 @@
 import './turn-activity-line.css'
 import { LoaderCircle, Square, TriangleAlert } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useNow } from '../../controls/ticks'
 import { useTranslation } from '../../i18n'
 import { hasRunningToolCall } from '../../model/messages/running-tool-calls'
 import { useAppStore } from '../../store'
@@ -25,11 +25,7 @@ function RunningTurn({ onStop }: { onStop: () => void }) {
       hasRunningToolCall(messages.findLast(({ role }) => role === 'assistant')),
   )
   const joinedStart = useAppStore(joinedTurnStart)
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const clock = setInterval(() => setNow(Date.now()), TICK_MS)
-    return () => clearInterval(clock)
-  }, [])
+  const now = useNow(TICK_MS)
 
   const times = turnActivityTimes()
   const { elapsed, silent, isStalled } = turnActivity(

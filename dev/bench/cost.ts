@@ -11,6 +11,8 @@ const TURNS = 900
 const WORDS = 400
 const WORD_MS = 20
 const WATCH_MS = 8000
+/** Nobody types any more, and the caret rests. */
+const QUIET_MS = 12_000
 
 const text = (value: string) => [{ type: 'text', text: value }]
 const answer = (value: string) => ({
@@ -40,11 +42,8 @@ next()`
 /** What turns and pulses, left to the browser. */
 const SMOOTH = `@keyframes turn { to { transform: rotate(1turn) } }
 @keyframes fade { 50% { opacity: 0.4 } }
-.spinning, .pulsing { --step: 0 !important }
 .spinning { animation: turn 1.6s linear infinite }
 .pulsing { animation: fade 1.6s infinite }`
-
-const STILL = '.spinning, .pulsing { --step: 0 !important }'
 
 /** Agents and shells do their own work; the application is asked what showing it costs. */
 function isOther(id: number): boolean {
@@ -106,16 +105,11 @@ export default async function measureCost(): Promise<Figure[]> {
     await composer.fill('Go')
     await composer.press('Enter')
     await page.locator('.chat-live').waitFor()
-    await watch()
+    await page.waitForTimeout(QUIET_MS)
     const inSteps = await costOf(app, watch)
-    const withStyle = async (content: string) => {
-      const style = await page.addStyleTag({ content })
-      const cost = await costOf(app, watch)
-      await style.evaluate((element) => (element as Element).remove())
-      return cost
-    }
-    const smooth = await withStyle(SMOOTH)
-    const still = await withStyle(STILL)
+    const style = await page.addStyleTag({ content: SMOOTH })
+    const smooth = await costOf(app, watch)
+    await style.evaluate((element) => (element as Element).remove())
 
     const stream = (name: string) =>
       costOf(app, async () => {
@@ -142,12 +136,7 @@ export default async function measureCost(): Promise<Figure[]> {
     go('end')
     return [
       toKnow('% of a core while an agent merely works', inSteps),
-      toKnow('of them while nothing moves', still),
-      atMost(
-        'cost of what moves over that of smooth animations',
-        (inSteps - still) / (smooth - still),
-        1 / 3,
-      ),
+      atMost('of them over the cost with smooth animations', inSteps / smooth, 1 / 3),
       toKnow('% of a core while an answer streams', alone),
       toKnow('% of a core while a terminal prints the same', printed),
       atMost('times the cost of a terminal', alone / printed, 10),

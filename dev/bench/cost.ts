@@ -111,11 +111,14 @@ export default async function measureCost(): Promise<Figure[]> {
     const smooth = await costOf(app, watch)
     await style.evaluate((element) => (element as Element).remove())
 
-    const stream = (name: string) =>
-      costOf(app, async () => {
+    const stream = async (name: string) => {
+      // What the page has left behind before is not the answer's cost.
+      await page.requestGC()
+      return costOf(app, async () => {
         go(name)
         await watch()
       })
+    }
     const alone = await stream('first')
 
     await page.keyboard.press('Control+Backquote')

@@ -121,6 +121,11 @@ export default async function measureCost(): Promise<Figure[]> {
     }
     const alone = await stream('first')
 
+    go('history')
+    await allDrawn(page, 2 * TURNS)
+    await watch()
+    const belowHistory = await stream('second')
+
     await page.keyboard.press('Control+Backquote')
     const terminal = page.getByRole('region', { name: 'Terminal' })
     await terminal.locator('.xterm').click()
@@ -130,12 +135,6 @@ export default async function measureCost(): Promise<Figure[]> {
       await watch()
     })
     await terminal.getByText('All printed').waitFor()
-    await page.keyboard.press('Control+Backquote')
-
-    go('history')
-    await allDrawn(page, 2 * TURNS)
-    await watch()
-    const belowHistory = await stream('second')
     go('end')
     return [
       toKnow('% of a core while an agent merely works', inSteps),

@@ -1,4 +1,8 @@
 const JOIN_MS = 5
+/** What runs on by itself is drawn no more often than an eye needs: each drawing costs as much. */
+const DISTANCE_MS = 50
+/** So long after a key its answer is on the way. */
+const ANSWER_MS = 300
 const JOIN_LENGTH = 100_000
 /** Beyond it the page falls behind: what it can't take in time it would drop. */
 const PAUSE_ABOVE = 1_000_000
@@ -19,6 +23,8 @@ export class OutputFlow {
   private timer: NodeJS.Timeout | undefined
   private outstanding = 0
   private isPaused = false
+  private sentAt = Number.NEGATIVE_INFINITY
+  private typedAt = Number.NEGATIVE_INFINITY
 
   constructor(
     private readonly source: Source,
@@ -29,7 +35,19 @@ export class OutputFlow {
     this.waiting.push(data)
     this.waitingLength += data.length
     if (this.waitingLength >= JOIN_LENGTH) this.flush()
-    else this.timer ??= setTimeout(() => this.flush(), JOIN_MS)
+    else this.timer ??= setTimeout(() => this.flush(), this.delay())
+  }
+
+  private delay(): number {
+    const now = performance.now()
+    const isAnswer = now - this.typedAt < ANSWER_MS
+    return isAnswer ? JOIN_MS : Math.max(JOIN_MS, this.sentAt + DISTANCE_MS - now)
+  }
+
+  /** Somebody types, and waits to see it. */
+  hurry(): void {
+    this.typedAt = performance.now()
+    this.flush()
   }
 
   flush(): void {
@@ -44,6 +62,7 @@ export class OutputFlow {
       this.isPaused = true
       this.source.pause()
     }
+    this.sentAt = performance.now()
     this.send(data)
   }
 

@@ -75,6 +75,7 @@ export class TerminalService {
   }
 
   write(data: string): void {
+    this.live?.flow.hurry()
     this.live?.pty.write(data)
   }
 

@@ -147,3 +147,22 @@ test('a program is held up while the page is behind, until a new page reads', ()
   expect(calls).toEqual(['pause', 'resume', 'pause', 'resume'])
   flow.close()
 })
+
+test('output that runs on is joined, but the answer to a key is not kept back', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const sent: string[] = []
+  const source = { pause: () => {}, resume: () => {} }
+  const flow = new OutputFlow(source, (data) => sent.push(data))
+  const push = (pieces: string) => {
+    for (const piece of pieces) {
+      flow.push(piece)
+      vi.advanceTimersByTime(10)
+    }
+  }
+  push('abcdefg')
+  expect(sent).toEqual(['a', 'bcdef'])
+  flow.hurry()
+  push('hi')
+  expect(sent).toEqual(['a', 'bcdef', 'g', 'h', 'i'])
+})

@@ -78,15 +78,12 @@ export default async function measureCost(): Promise<Figure[]> {
   const script = join(home, 'script.json')
   const go = (name: string) => writeFileSync(join(home, name), '')
   const until = (name: string) => ({ wait: { file: join(home, name) } })
+  const answerTo = (name: string) => [until(name), ...streamed, { send: answer(words.join('')) }]
   const run = [
-    until('first'),
-    ...streamed,
-    { send: answer(words.join('')) },
+    ...['first', 'first again'].flatMap(answerTo),
     until('history'),
     ...history.map((frame) => ({ send: frame })),
-    until('second'),
-    ...streamed,
-    { send: answer(words.join('')) },
+    ...['second', 'second again'].flatMap(answerTo),
     until('end'),
   ]
   writeFileSync(script, JSON.stringify({ on: { prompt: [[{ run }]] } }))
@@ -119,12 +116,15 @@ export default async function measureCost(): Promise<Figure[]> {
         await watch()
       })
     }
-    const alone = await stream('first')
+    /** Twice, since the machine or the page may be at something else meanwhile. */
+    const streamTwice = async (name: string) =>
+      Math.min(await stream(name), await stream(`${name} again`))
+    const alone = await streamTwice('first')
 
     go('history')
     await allDrawn(page, 2 * TURNS)
     await watch()
-    const belowHistory = await stream('second')
+    const belowHistory = await streamTwice('second')
 
     await page.keyboard.press('Control+Backquote')
     const terminal = page.getByRole('region', { name: 'Terminal' })

@@ -196,8 +196,9 @@ export class PageContents
     this.prepared = Promise.all([
       devtools.send('Page.enable', {}, sessionId),
       devtools.send('Runtime.enable', undefined, sessionId),
-      // For each error that the page makes, the browser would read again the code it comes from.
-      devtools.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }, sessionId),
+      // For each error that the page makes, the browser would read again the code it comes from. One
+      // that can't be told so is only slower.
+      devtools.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }, sessionId).catch(() => {}),
       devtools.send('Runtime.addBinding', { name: BINDING }, sessionId),
       devtools.send(
         'Page.addScriptToEvaluateOnNewDocument',

@@ -1,6 +1,7 @@
 import { renderToStaticMarkup } from 'react-dom/server'
 import { afterEach, expect, test } from 'vitest'
-import { I18nProvider, i18n, RichText, useTranslation } from './i18n'
+import { I18nProvider, i18n, useTranslation } from './i18n'
+import { RichText } from './rich-text'
 
 afterEach(() => i18n.changeLanguage('en'))
 

@@ -1,16 +1,31 @@
-import { createElement, type ReactNode } from 'react'
-import { I18nextProvider, useTranslation as useI18next } from 'react-i18next'
+import {
+  createContext,
+  createElement,
+  type ReactNode,
+  useContext,
+  useSyncExternalStore,
+} from 'react'
 import { i18n, type Translate, translateIn } from '../shared/i18n'
 
 export { i18n, type TextKey, type TextValues, type Translate, t } from '../shared/i18n'
-export { RichText } from './rich-text'
 
+const Language = createContext<string | undefined>(undefined)
+
+function subscribe(listener: () => void): () => void {
+  i18n.on('languageChanged', listener)
+  return () => i18n.off('languageChanged', listener)
+}
+
+const currentLanguage = () => i18n.language
+
+/** Follows the language once for all texts within, of which a long conversation has thousands. */
 export function I18nProvider({ children }: { children: ReactNode }) {
-  return createElement(I18nextProvider, { i18n }, children)
+  const language = useSyncExternalStore(subscribe, currentLanguage, currentLanguage)
+  return createElement(Language, { value: language }, children)
 }
 
 /** `t` changes with the language, so that memoised texts that depend on it follow. */
 export function useTranslation(): { t: Translate; i18n: typeof i18n } {
-  useI18next()
-  return { t: translateIn(i18n.language), i18n }
+  const language = useContext(Language) ?? i18n.language
+  return { t: translateIn(language), i18n }
 }

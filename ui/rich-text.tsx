@@ -1,6 +1,6 @@
 import { cloneElement, Fragment, type ReactElement, type ReactNode } from 'react'
-import { useTranslation as useI18next } from 'react-i18next'
 import { i18n, type TextKey, type TextValues } from '../shared/i18n'
+import { useTranslation } from './i18n'
 
 const TAGGED = /<(\w+)>(.*?)<\/\1>/gs
 
@@ -14,7 +14,7 @@ export function RichText({
   values?: TextValues
   elements: Record<string, ReactElement>
 }) {
-  useI18next()
+  useTranslation()
   const template = i18n.t(text, { skipInterpolation: true, nest: false })
   const fill = (part: string) =>
     part.replace(/\{\{(\w+)\}\}/g, (whole, name: string) => String(values[name] ?? whole))

@@ -1,4 +1,5 @@
 import type { LucideIcon } from 'lucide-react'
+import { useIsPointed } from './pointed-bubble'
 
 export function ActionButton({
   icon: Icon,
@@ -11,6 +12,7 @@ export function ActionButton({
   title: string
   label?: string
 }) {
+  const isSeen = useIsPointed()
   return (
     <button
       type="button"
@@ -19,7 +21,7 @@ export function ActionButton({
       title={title}
       aria-label={title}
     >
-      <Icon />
+      <span className="chat-action-icon">{isSeen && <Icon />}</span>
       {label}
     </button>
   )

@@ -10,6 +10,7 @@ import { ToolResultMessage } from '../tools/tool-result-message'
 import { AssistantMessage } from './assistant-message'
 import { useAllThinkingExpanded } from './bubble-settings'
 import { exportMessage } from './export-message'
+import { PointedBubble } from './pointed-bubble'
 import { StoppedNotice, SystemMessage } from './system-message'
 import { UserMessage } from './user-message'
 
@@ -52,8 +53,7 @@ function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: Mess
     case 'assistant':
     case 'toolResult':
       return (
-        // biome-ignore lint/a11y/noStaticElementInteractions: the menu only repeats what buttons do
-        <div
+        <PointedBubble
           className={`chat-bubble chat-bubble-${message.role}`}
           data-scroll-anchor={hasProse(message) ? undefined : message.id}
           onContextMenu={(event) =>
@@ -98,7 +98,7 @@ function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: Mess
           )}
           {message.role === 'toolResult' && <ToolResultMessage message={message} />}
           {ContextMenuComponent}
-        </div>
+        </PointedBubble>
       )
   }
 }

@@ -11,7 +11,7 @@ import { useFilling } from './row-filler'
 
 /** Rows drawn at once around the place where the reader starts; about what a screen holds. */
 const FIRST_ROWS = 8
-const ROWS_A_BLOCK = 100
+const ROWS_A_BLOCK = 30
 
 /**
  * All rows of a conversation as real elements. The browser skips what is off the screen, and of a

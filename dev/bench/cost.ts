@@ -108,14 +108,11 @@ export default async function measureCost(): Promise<Figure[]> {
     const smooth = await costOf(app, watch)
     await style.evaluate((element) => (element as Element).remove())
 
-    const stream = async (name: string) => {
-      // What the page has left behind before is not the answer's cost.
-      await page.requestGC()
-      return costOf(app, async () => {
+    const stream = (name: string) =>
+      costOf(app, async () => {
         go(name)
         await watch()
       })
-    }
     /** Twice, since the machine or the page may be at something else meanwhile. */
     const streamTwice = async (name: string) =>
       Math.min(await stream(name), await stream(`${name} again`))

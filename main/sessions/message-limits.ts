@@ -1,4 +1,5 @@
 import { formatAttachedFile, peelAttachedFiles } from '../../shared/attached-files'
+import { shortenText } from '../../shared/shortened-text'
 import type { SessionHistoryPage } from '../../shared/types/sessions'
 import { isRecord } from '../../shared/values'
 
@@ -14,18 +15,14 @@ type Shorten = (text: string) => string
 
 const cut = (text: string) => text.slice(0, MAX_CONTENT_CHARS)
 const excess = (text: string) => text.length - MAX_CONTENT_CHARS
-const withNote = (text: string, limit = MAX_CONTENT_CHARS) =>
-  text.length > limit
-    ? `${text.slice(0, limit)}\n\n… truncated ${text.length - limit} characters for UI performance`
-    : text
 /** Attached files are shortened each by itself, or the page could not tell them from the prompt. */
 const withNotes: Shorten = (prompt) => {
   const { text, files } = peelAttachedFiles(prompt)
   const share = Math.floor(MAX_CONTENT_CHARS / Math.max(1, files.length))
   const blocks = files.map(({ name, content }) =>
-    formatAttachedFile(name, withNote(content, share)),
+    formatAttachedFile(name, shortenText(content, share)),
   )
-  return [withNote(text), ...blocks].join('')
+  return [shortenText(text, MAX_CONTENT_CHARS), ...blocks].join('')
 }
 const withShortNote: Shorten = (text) => `${cut(text)}\n\n… truncated ${excess(text)} characters`
 const withEllipsis: Shorten = (text) => `${cut(text)}…`

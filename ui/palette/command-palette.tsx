@@ -10,13 +10,13 @@ import { CommandResults } from '../commands/command-results'
 import { showChat } from '../commands/moves'
 import { openFilePreview } from '../commands/open-file-preview'
 import { useCommandCatalog } from '../commands/use-command-catalog'
+import { useFilesNamed } from '../files/search/use-files-named'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'
 import { SearchDialog } from './search-dialog'
 import { filterSessions, filterWorkspaces, type SwitcherItem, switcherKey } from './switcher'
 import { SwitcherRow } from './switcher-row'
-import { useFileSearch } from './use-file-search'
 
 /** One field for everything that has a name: commands, workspaces, sessions and files. */
 export function CommandPalette() {
@@ -24,6 +24,7 @@ export function CommandPalette() {
   return isOpen ? <Palette /> : null
 }
 
+const FILE_SEARCH = { delayMs: 150, most: 8 }
 const SECTIONS = [
   { kind: 'workspace', label: 'palette.sections.workspaces' },
   { kind: 'session', label: 'palette.sections.sessions' },
@@ -152,7 +153,7 @@ function useSwitcherItems(typed: string): SwitcherItem[] {
   const sessions = useAppStore((state) => state.sessionList)
   const isCommandQuery = typed.trimStart().startsWith('/')
   const query = isCommandQuery ? '' : typed.trim()
-  const files = useFileSearch(query)
+  const files = useFilesNamed(query, FILE_SEARCH)
   return useMemo(() => {
     if (isCommandQuery) return []
     return [

@@ -1,8 +1,8 @@
 import { File, Users } from 'lucide-react'
-import { type ReactNode, type RefObject, useEffect, useMemo, useState } from 'react'
+import { type ReactNode, type RefObject, useMemo, useState } from 'react'
 import type { FileSearchResult } from '../../../shared/types/files'
 import { isPointerMovement } from '../../controls/pointer-movement'
-import { rankFileResults } from '../../files/search-results'
+import { useFilesNamed } from '../../files/search/use-files-named'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { shownTeam } from '../../store/agent/teams'
@@ -16,9 +16,7 @@ import { detectMention, type Mention, typeText } from '../text/edit-field'
 import { ComposerPopup } from './popup'
 import { useOptionList } from './use-option-list'
 
-const SEARCH_DELAY_MS = 120
-const MAX_MENTION_RESULTS = 10
-const NO_FILES: FileSearchResult[] = []
+const FILE_SEARCH = { delayMs: 120, most: 10 }
 
 type MentionItem = ({ kind: 'member' } & Teammate) | { kind: 'file'; file: FileSearchResult }
 
@@ -32,35 +30,16 @@ function useTeammates(): Teammate[] {
 export function useMentions(field: RefObject<HTMLTextAreaElement | null>) {
   const { t } = useTranslation()
   const [mention, setMention] = useState<Mention | null>(null)
-  const [found, setFound] = useState(NO_FILES)
-  // While a newer answer is awaited, the best of what is there comes first.
+  const files = useFilesNamed(mention?.query ?? '', FILE_SEARCH)
   const teammates = useTeammates()
   const items = useMemo((): MentionItem[] => {
     if (!mention) return []
-    const { query } = mention
-    const members = filterTeamMemberMentions(teammates, query)
-    const files = rankFileResults(found, query).slice(0, MAX_MENTION_RESULTS)
+    const members = filterTeamMemberMentions(teammates, mention.query)
     return [
       ...members.map((member) => ({ kind: 'member' as const, ...member })),
       ...files.map((file) => ({ kind: 'file' as const, file })),
     ]
-  }, [teammates, found, mention])
-
-  useEffect(() => {
-    if (!mention?.query) {
-      setFound(NO_FILES)
-      return
-    }
-    let isCurrent = true
-    const timer = setTimeout(async () => {
-      const answer = await window.vellDesktop.files.search(mention.query).catch(() => NO_FILES)
-      if (isCurrent) setFound(answer)
-    }, SEARCH_DELAY_MS)
-    return () => {
-      isCurrent = false
-      clearTimeout(timer)
-    }
-  }, [mention])
+  }, [teammates, files, mention])
 
   const close = () => setMention(null)
 

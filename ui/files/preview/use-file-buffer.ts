@@ -36,6 +36,7 @@ export function useFileBuffer(path: string, isPdf: boolean) {
   const [showsSaved, setShowsSaved] = useState(false)
   /** What the editor holds, ahead of `content` while somebody types. */
   const typed = useRef<string | null>(null)
+  const isOpen = useRef(true)
   // Drawn at once: a key pressed between the commit and a later drawing would be overwritten.
   const [buffer] = useState(() =>
     createDebouncedBuffer(EDITOR_INPUT_DEBOUNCE_MS, (text) => flushSync(() => setContent(text))),
@@ -60,13 +61,14 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     }
   }, [path, isPdf, reverts, isAgentWorking])
 
-  useEffect(
-    () => () => {
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
       buffer.cancel()
       setEditorDirty(false)
-    },
-    [buffer, setEditorDirty],
-  )
+    }
+  }, [buffer, setEditorDirty])
 
   useEffect(() => {
     if (saves === 0) return
@@ -92,7 +94,8 @@ export function useFileBuffer(path: string, isPdf: boolean) {
       setError(null)
       setSavedContent(text)
       setSaves((count) => count + 1)
-      setEditorDirty(typed.current !== text)
+      // A slow save may end when the mark belongs to the next file already.
+      if (isOpen.current) setEditorDirty(typed.current !== text)
     } catch (failure) {
       setError(toPreviewLoadError(failure, 'saveFailed'))
     } finally {

@@ -13,7 +13,7 @@ import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { useFrameState } from '../../store/frame-state'
-import { sendAgain } from '../../store/prompts/send-again'
+import { retryPrompt } from '../../store/prompts/send-again'
 
 export function Conversation({
   isVisible,
@@ -88,10 +88,7 @@ function Loading() {
   )
 }
 
-function retry(messageId: string): void {
-  const message = useAppStore.getState().messages.find(({ id }) => id === messageId)
-  if (message?.role === 'user') void sendAgain(useAppStore.getState, message)
-}
+const retry = (messageId: string) => void retryPrompt(useAppStore.getState, messageId)
 
 /** Apart from the live turn, whose every frame must not reach them. */
 const CommittedRows = memo(function CommittedRows() {

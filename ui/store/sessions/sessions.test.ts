@@ -1,7 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import { buildPlanningPrompt } from '../../../shared/planning-prompt'
+import { shortenText } from '../../../shared/shortened-text'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
+import { retryPrompt } from '../prompts/send-again'
 import {
   assistant,
   held,
@@ -475,6 +477,24 @@ test('an edited prompt goes on from a named fork, once and without the old failu
   expect(bridge.callsTo('vell:prompt')).toEqual([
     ['better', { images: [{ type: 'image', mimeType: 'image/png', data: 'AAAA' }] }],
   ])
+})
+
+test('a prompt of which the page shows the beginning is sent again whole, or not at all', async () => {
+  const full = `${'x'.repeat(30)} the end`
+  let points = [{ entryId: 'e1', text: full }]
+  const { get, set, bridge, contents } = await openStore({
+    'session:get-fork-messages': () => points,
+  })
+  const content = shortenText(full, 30)
+  set({ messages: [{ id: 'm1', role: 'user', content, timestamp: 1 }] })
+  await retryPrompt(get, 'm1')
+  expect(bridge.callsTo('vell:prompt').map(([text]) => text)).toEqual([full])
+
+  points = []
+  set({ messages: [{ id: 'm1', role: 'user', content, timestamp: 1 }] })
+  await retryPrompt(get, 'm1')
+  expect(bridge.callsTo('vell:prompt')).toHaveLength(1)
+  expect(contents().at(-1)).toContain('does not contain this message')
 })
 
 describe('a task that was launched', () => {

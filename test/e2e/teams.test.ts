@@ -34,14 +34,11 @@ test('the teams package is there from the start, and agents learn what was set',
   await section.getByText('Enter a whole number from 1000 to 600000.').waitFor()
   const save = section.getByRole('button', { name: 'Save', exact: true })
   expect(await save.isDisabled()).toBe(true)
-  // The application may have brought it back by itself meanwhile.
+  // The application may bring it back by itself, and the button goes away.
+  const isInstalled = section.getByText(/^vell-agent-teams .* is installed$/)
   const install = section.getByRole('button', { name: 'Install bundled package' })
-  await install
-    .or(section.getByText(/^vell-agent-teams .* is installed$/))
-    .first()
-    .waitFor()
-  if (await install.isVisible()) await install.click()
-  await section.getByText(/^vell-agent-teams .* is installed$/).waitFor()
+  await Promise.race([install.click().catch(() => {}), isInstalled.waitFor()])
+  await isInstalled.waitFor()
   expect(existsSync(installed)).toBe(true)
   expect(await timeout.inputValue()).toBe('999')
 

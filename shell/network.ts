@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { dirname, sep } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { Protocol } from 'devtools-protocol'
 import { lookup } from 'mrmime'
@@ -91,6 +92,12 @@ async function isAllowed({ request, frameId, resourceType }: Paused): Promise<bo
   return answers.every(Boolean)
 }
 
+/** Longer than it ever takes, unless page and browser wait for each other. */
+const PREPARING_MS = 1000
+
+const settlesWithin = (work: Promise<unknown>, ms: number): Promise<boolean> =>
+  Promise.race([work.then(() => true), sleep(ms, false, { ref: false })])
+
 async function answer(devtools: DevTools, paused: Paused): Promise<void> {
   const { requestId, request } = paused
   if (!(await isAllowed(paused))) {
@@ -107,7 +114,12 @@ async function answer(devtools: DevTools, paused: Paused): Promise<void> {
     await devtools.send('Fetch.continueRequest', { requestId })
     return
   }
-  await pageOf(paused.frameId)?.prepared
+  // Only behind the blank page is there anybody who could be prepared.
+  const prepared = url === BLANK_PAGE ? undefined : pageOf(paused.frameId)?.prepared
+  if (prepared && !(await settlesWithin(prepared, PREPARING_MS))) {
+    await devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    return
+  }
   const { status, headers = [], body } = reply
   await devtools.send('Fetch.fulfillRequest', {
     requestId,

@@ -83,13 +83,24 @@ export class PageContents
   async loadURL(url: string): Promise<void> {
     const { devtools, sessionId } = await this.attached
     const address = toBrowserUrl(url)
+    const isPage = isPageAddress(address)
     // The page's own files wait until it is prepared; meanwhile the browser gets ready for them.
-    if (!isPageAddress(address)) await this.prepared
+    if (!isPage) await this.prepared
     const loaded = new Promise<void>((resolve) => this.once('did-finish-load', resolve))
-    this.ownNavigations += 1
-    const { errorText } = await devtools.send('Page.navigate', { url: address }, sessionId)
-    if (errorText) throw new Error(`${errorText} loading '${url}'`)
+    let failure = await this.navigate(devtools, sessionId, address)
+    if (failure && isPage) {
+      // It may have waited in vain: a browser that is slow to start answers nothing on its way.
+      await this.prepared
+      failure = await this.navigate(devtools, sessionId, address)
+    }
+    if (failure) throw new Error(`${failure} loading '${url}'`)
     await loaded
+  }
+
+  private async navigate(devtools: DevTools, sessionId: string, url: string) {
+    this.ownNavigations += 1
+    const { errorText } = await devtools.send('Page.navigate', { url }, sessionId)
+    return errorText
   }
 
   reload(ignoreCache = false): void {

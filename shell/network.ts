@@ -99,7 +99,7 @@ const settlesWithin = (work: Promise<unknown>, ms: number): Promise<boolean> =>
   Promise.race([work.then(() => true), sleep(ms, false, { ref: false })])
 
 async function answer(devtools: DevTools, paused: Paused): Promise<void> {
-  const { requestId, request } = paused
+  const { requestId, request, frameId, resourceType } = paused
   if (!(await isAllowed(paused))) {
     await devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     return
@@ -114,9 +114,8 @@ async function answer(devtools: DevTools, paused: Paused): Promise<void> {
     await devtools.send('Fetch.continueRequest', { requestId })
     return
   }
-  // Only behind the blank page is there anybody who could be prepared.
-  const prepared = url === BLANK_PAGE ? undefined : pageOf(paused.frameId)?.prepared
-  if (prepared && !(await settlesWithin(prepared, PREPARING_MS))) {
+  const page = resourceType === 'Document' && url !== BLANK_PAGE ? pageOf(frameId) : undefined
+  if (page && !(await settlesWithin(page.prepared, PREPARING_MS))) {
     await devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     return
   }

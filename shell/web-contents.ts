@@ -88,8 +88,8 @@ export class PageContents
     if (!isPage) await this.prepared
     const loaded = new Promise<void>((resolve) => this.once('did-finish-load', resolve))
     let failure = await this.navigate(devtools, sessionId, address)
-    if (failure && isPage) {
-      // It may have waited in vain: a browser that is slow to start answers nothing on its way.
+    // The first may have waited in vain: a browser that is slow to start answers nothing on its way.
+    if (failure && isPage && !this.hasPage) {
       await this.prepared
       failure = await this.navigate(devtools, sessionId, address)
     }

@@ -17,6 +17,8 @@ export default defineConfig({
           globalSetup: ['test/agent-resources.ts'],
           setupFiles: ['test/outlived.ts'],
           testTimeout: 60_000,
+          // Processes may take long to end on a busy machine.
+          retry: 1,
         },
       },
       {

@@ -132,17 +132,8 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
   for (let index = 0; index < 2000; index++) write(`new-${index}.txt`, '')
   await button('Staged').click()
   await page.getByText(/^main · 200\d changed$/).waitFor()
-  // Opened in the moment when the files appear, it may not know all of them yet.
-  await eventually(async () => {
-    await button('Commit').click()
-    try {
-      const leftOut = page.getByText(/^200\d new files will not be committed\.$/)
-      await leftOut.waitFor({ timeout: 2000 })
-    } catch (error) {
-      await button('Close dialog').click()
-      throw error
-    }
-  })
+  await button('Commit').click()
+  await page.getByText(/^200\d new files will not be committed\.$/).waitFor()
   expect(await page.getByRole('checkbox').count()).toBeLessThan(50)
 })
 

@@ -6,6 +6,7 @@ import { openStore, WORKSPACE } from '../../store/testing'
 import { gitStatusErrorReducer } from '../status-error'
 import {
   commitButtons,
+  commitContent,
   committablePaths,
   gitPublishAction,
   pullRequestBlocker,
@@ -42,6 +43,17 @@ test('which changes a commit could take', () => {
   expect(committablePaths(entries, selection('changed', 'new', 'gone'))).toEqual(['changed'])
   expect(selectionNewFiles(entries, selection('changed', 'new'))).toEqual(['new'])
   expect(selectionNewFiles(entries)).toEqual([])
+  const paths = ['changed', 'new', 'late']
+  expect(commitContent(entries, paths, ['late', 'changed'])).toEqual({
+    selectableNewFiles: ['new'],
+    newFiles: [],
+    hasTrackedChanges: true,
+  })
+  expect(commitContent({ late: entry('??') }, paths, ['late'])).toEqual({
+    selectableNewFiles: ['late'],
+    newFiles: ['late'],
+    hasTrackedChanges: false,
+  })
 })
 
 test.each([

@@ -18,13 +18,31 @@ const isCommittable = ({ isStaged, worktree }: GitStatusEntry) =>
 const isNewFile = (entry: GitStatusEntry | undefined) =>
   entry?.index === '?' && entry.worktree === '?'
 
-export function committablePaths(entries: GitStatusMap, selection?: ConveyorSelection): string[] {
+type SelectedPaths = Pick<ConveyorSelection, 'paths'>
+
+export function committablePaths(entries: GitStatusMap, selection?: SelectedPaths): string[] {
   const paths = selection?.paths ?? Object.keys(entries)
   return paths.filter((path) => entries[path] && isCommittable(entries[path]))
 }
 
-export const selectionNewFiles = (entries: GitStatusMap, selection?: ConveyorSelection): string[] =>
+export const selectionNewFiles = (entries: GitStatusMap, selection?: SelectedPaths): string[] =>
   selection?.paths.filter((path) => isNewFile(entries[path])) ?? []
+
+/** What a commit of these paths has to offer, and what of the chosen new files is still new. */
+export function commitContent(
+  entries: GitStatusMap,
+  paths: string[] | undefined,
+  chosen: readonly string[],
+) {
+  const selection = paths && { paths }
+  const selectableNewFiles = selectionNewFiles(entries, selection)
+  const isChosen = new Set(chosen)
+  return {
+    selectableNewFiles,
+    newFiles: selectableNewFiles.filter((path) => isChosen.has(path)),
+    hasTrackedChanges: committablePaths(entries, selection).length > 0,
+  }
+}
 
 export function gitPublishAction(
   status: GitConveyorStatus | null,

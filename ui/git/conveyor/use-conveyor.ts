@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { GitConveyorStatus, GitTarget } from '../../../shared/types/git'
 import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
@@ -7,7 +7,7 @@ import { withGitOperation } from '../git-lock'
 import type { CommitDraft } from './commit-dialog'
 import { draftsOf, keepDrafts, PULL_REQUEST_BODY_TEMPLATE } from './drafts'
 import type { PullRequestForm } from './pull-request-dialog'
-import { type ConveyorSelection, committablePaths, selectionNewFiles } from './rules'
+import { type ConveyorSelection, commitContent } from './rules'
 import {
   assertWorkspace,
   commitConveyorChanges,
@@ -38,7 +38,14 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
   const { setActionError, setFeedback } = notices
   const [busy, setBusy] = useState<ActionKind | null>(null)
   const isRunning = useRef(false)
-  const [dialog, setDialog] = useState<Dialog | null>(null)
+  const [openDialog, setDialog] = useState<Dialog | null>(null)
+  const dialog = useMemo(() => {
+    if (openDialog?.kind !== 'commit' || status?.folder !== openDialog.target.folder) {
+      return openDialog
+    }
+    // The files it was opened with may be known only now, or have been staged meanwhile.
+    return { ...openDialog, ...commitContent(entries, openDialog.paths, openDialog.newFiles) }
+  }, [openDialog, status, entries])
   const suggested = useRef<SuggestedMessage | null>(null)
   const shownSelection = useRef(selection)
   useLayoutEffect(() => {
@@ -79,11 +86,11 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     const { status: now, entries: known } = latest.current
     const folder = shown?.folder ?? now?.folder
     if (!folder || shown?.paths.length === 0) return
-    const selectableNewFiles = selectionNewFiles(known, shown)
+    const paths = shown && [...shown.paths]
     const content = {
       target: { workspaceId, folder },
-      ...(shown && { paths: [...shown.paths] }),
-      newFiles: selectableNewFiles.filter((path) => failed?.newFiles.includes(path)),
+      ...(paths && { paths }),
+      ...commitContent(known, paths, failed?.newFiles ?? []),
     }
     const isSuggested = suggested.current?.scope === commitScope(content)
     setDialog({
@@ -91,8 +98,6 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
       ...content,
       message: draftsOf(workspaceId).message ?? (isSuggested ? suggested.current!.message : ''),
       pushAfter,
-      selectableNewFiles,
-      hasTrackedChanges: committablePaths(known, shown).length > 0,
       error: failed?.error ?? null,
     })
   }

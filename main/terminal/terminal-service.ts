@@ -108,16 +108,11 @@ export class TerminalService {
 /** Jobs that were started to outlive their shell do. */
 async function end({ pty, exited, silence }: LiveShell): Promise<void> {
   silence()
-  hangUp(pty)
+  // First the signal: a shell that finds its terminal closed may leave without telling its jobs.
+  pty.kill()
   const isStubborn = await Promise.race([exited, sleep(HANG_UP_MS, true, { ref: false })])
   // Windows knows no gentler way than the one it has had.
   if (!isStubborn || process.platform === 'win32') return
   pty.kill('SIGKILL')
   await exited
-}
-
-/** Closes our side too: a program that writes would otherwise wait for a reader and never end. */
-function hangUp(pty: IPty): void {
-  const { destroy } = pty as IPty & { destroy: () => void }
-  destroy.call(pty)
 }

@@ -17,8 +17,6 @@ export default defineConfig({
           globalSetup: ['test/agent-resources.ts'],
           setupFiles: ['test/outlived.ts'],
           testTimeout: 60_000,
-          // Processes may take long to end on a busy machine.
-          retry: 1,
         },
       },
       {
@@ -33,7 +31,7 @@ export default defineConfig({
           hookTimeout: 60_000,
           maxWorkers: 3,
           // A real browser on a busy machine may miss a moment; what is broken fails each time.
-          retry: 2,
+          retry: 1,
         },
       },
     ],

@@ -21,7 +21,11 @@ const SYMLINK_MODE = '120000'
 const SUBMODULE_MODE = '160000'
 
 // Whatever the user's git settings say, a diff that we parse comes in one form.
-const PARSED_DIFF_SETTINGS = ['diff.relative=false', 'diff.suppressBlankEmpty=false']
+const PARSED_DIFF_SETTINGS = [
+  'core.quotePath=true',
+  'diff.relative=false',
+  'diff.suppressBlankEmpty=false',
+]
 const PARSED_DIFF_OPTIONS = [
   '--no-color',
   '--no-ext-diff',

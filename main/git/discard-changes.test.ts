@@ -35,6 +35,21 @@ test('a discard that git gives up half way leaves every file as it was', async (
   expect(readdirSync(join(dir, '.git')).filter((name) => name.startsWith('vell'))).toEqual([])
 })
 
+const latin1 = (text: string) => Buffer.from(text, 'latin1')
+
+test.each([
+  ['a text in an old encoding', latin1('caf\xe9\n'), latin1('cafe\n')],
+  ['one with such text around the change', latin1('caf\xe9\na\n'), latin1('caf\xe9\nb\n')],
+  ['changes shown without the lines around them', latin1('a\nb\nc\n'), latin1('a\nx\nc\n'), '0'],
+])('a discard gives every byte back: %s', async (name, before, after, context = '3') => {
+  const dir = repo(name, { 'a.txt': before })
+  git(dir, 'config', 'diff.context', context)
+  write(dir, { 'a.txt': after, 'new.txt': latin1('\xfcber\n') })
+  await discardPatches(dir, splitGitDiff(await readUnstagedDiff(dir)))
+  expect(readFileSync(join(dir, 'a.txt'))).toEqual(before)
+  expect(git(dir, 'status', '--porcelain')).toBe('')
+})
+
 test('where files lie that could not be put back stands in the log', async () => {
   const error = vi.spyOn(appLog, 'error').mockReturnValue()
   mkdirSync(path('safe'))

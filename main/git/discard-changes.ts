@@ -21,14 +21,27 @@ const applyReversed = (...options: string[]) => [
   'apply',
   '--reverse',
   ...options,
+  // Without it, git refuses the patches of who has set `diff.context` to none.
+  '--unidiff-zero',
   '--whitespace=nowarn',
   '-',
 ]
 
+/** The changes as the page was shown them, each with its bytes, which that text may have lost. */
+async function readCurrentPatches(folder: string): Promise<Map<string, Buffer>> {
+  const patches = splitGitDiff(await readUnstagedDiff(folder, undefined, 'latin1'))
+  return new Map(
+    patches.map((patch) => {
+      const bytes = Buffer.from(patch, 'latin1')
+      return [bytes.toString(), bytes]
+    }),
+  )
+}
+
 /** Takes reviewed changes back, all of them or none; what is staged or committed stays. */
 export async function discardPatches(folder: string, patches: readonly string[]): Promise<void> {
   const wanted = new Set(patches)
-  const current = new Set(splitGitDiff(await readUnstagedDiff(folder)))
+  const current = await readCurrentPatches(folder)
   const isCurrent = wanted.size > 0 && patches.every((patch) => current.has(patch))
   if (!isCurrent || wanted.size !== patches.length) throw new Error(t('diff.discard.stale'))
 
@@ -47,7 +60,7 @@ export async function discardPatches(folder: string, patches: readonly string[])
     resolveInsideWorkspace(folder, relative(realFolder, file), 'write'),
   )
 
-  const input = patches.join('')
+  const input = Buffer.concat(patches.map((patch) => current.get(patch)!))
   try {
     await execGit(applyReversed('--check'), topFolder, { input, timeoutMs: GIT_TIMEOUT_MS })
     // Git removes all files before it writes the first one anew: no time limit may end it there.

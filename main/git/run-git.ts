@@ -140,7 +140,7 @@ export function runGit(
 export function changeWithGit(
   args: readonly string[],
   cwd: string,
-  input?: string,
+  input?: string | Uint8Array,
 ): Promise<GitOutput> {
   const printed = { maxOutputBytes: MAX_PRINTED_BYTES, mayCut: true }
   return execGit(args, cwd, { ...printed, ...(input !== undefined && { input }) })

@@ -26,10 +26,17 @@ const SYMLINK_MODE = '120000'
 
 const gitErrorLogged = new Set<string>()
 
-const look = async (folder: string, timeoutMs: number, ...args: string[]) => {
-  const options = { env: lookingGitEnv(), timeoutMs, maxOutputBytes: GIT_OUTPUT_MAX_BUFFER_BYTES }
-  return (await execGit(args, folder, options)).stdout
+const lookFor = async (
+  encoding: BufferEncoding,
+  folder: string,
+  timeoutMs: number,
+  args: string[],
+) => {
+  const limits = { timeoutMs, maxOutputBytes: GIT_OUTPUT_MAX_BUFFER_BYTES }
+  return (await execGit(args, folder, { ...limits, env: lookingGitEnv(), encoding })).stdout
 }
+const look = (folder: string, timeoutMs: number, ...args: string[]) =>
+  lookFor('utf8', folder, timeoutMs, args)
 
 /** Outside a repository, or without git: nothing to show, and nothing wrong. */
 const isBenignGitError = (error: unknown): boolean =>
@@ -126,7 +133,11 @@ function buildNewFileDiff(path: string, content: string, mode = FILE_MODE): stri
   return `${text}--- /dev/null\n+++ ${newSide}\n@@ -0,0 +1,${lines.length} @@\n${body}${end}`
 }
 
-async function readUntrackedDiffs(folder: string, pathspec: string): Promise<string[]> {
+async function readUntrackedDiffs(
+  folder: string,
+  pathspec: string,
+  encoding: BufferEncoding,
+): Promise<string[]> {
   const [listed, prefix] = await Promise.all([
     look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...LIST_UNTRACKED, '--', pathspec),
     readGitPrefix(folder),
@@ -139,14 +150,16 @@ async function readUntrackedDiffs(folder: string, pathspec: string): Promise<str
     try {
       const stats = await lstat(path)
       // A link is its target's name. Its target's text may lie anywhere.
-      if (stats.isSymbolicLink()) return buildNewFileDiff(key, await readlink(path), SYMLINK_MODE)
+      if (stats.isSymbolicLink()) {
+        return buildNewFileDiff(key, await readlink(path, encoding), SYMLINK_MODE)
+      }
       if (!stats.isFile()) return null
       if (stats.size > bytesLeft) {
         const { text, newSide } = newFileHeader(key, FILE_MODE)
         return `${text}Binary files /dev/null and ${newSide} differ\n`
       }
       bytesLeft -= stats.size
-      return buildNewFileDiff(key, await readFile(path, 'utf8'))
+      return buildNewFileDiff(key, await readFile(path, encoding))
     } catch {
       return null
     }
@@ -154,14 +167,21 @@ async function readUntrackedDiffs(folder: string, pathspec: string): Promise<str
   return patches.filter((patch) => patch !== null)
 }
 
-/** Index against working tree, with the untracked files as new ones. */
-export function readUnstagedDiff(folder: string, filePath?: string): Promise<string> {
+/**
+ * Index against working tree, with the untracked files as new ones. Files may be in any encoding:
+ * only "latin1" keeps every byte of them.
+ */
+export function readUnstagedDiff(
+  folder: string,
+  filePath?: string,
+  encoding: BufferEncoding = 'utf8',
+): Promise<string> {
   const read = async () => {
     const pathspec = filePath ?? '.'
-    const args = [...gitDiffArgs('--no-textconv'), '--', pathspec]
+    const args = [LITERAL_PATHSPECS, ...gitDiffArgs('--no-textconv'), '--', pathspec]
     const [tracked, untracked] = await Promise.all([
-      look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args),
-      readUntrackedDiffs(folder, pathspec),
+      lookFor(encoding, folder, GIT_TIMEOUT_MS, args),
+      readUntrackedDiffs(folder, pathspec, encoding),
     ])
     return [tracked, untracked.join('\n')].filter((text) => text.trim()).join('\n')
   }

@@ -52,7 +52,10 @@ test('a file that moved has two paths', () => {
 test('what a reverse patch could not restore is not discarded', () => {
   const dir = repo('special', { 'image.bin': Buffer.from([0, 1, 2]), text: 'a\n' })
   symlinkSync('text', join(dir, 'link'))
+  const inner = repo('special/inner', { a: 'a' })
+  git(dir, 'add', 'inner')
   commit(dir, 'Link')
+  writeFileSync(join(inner, 'a'), 'b')
   writeFileSync(join(dir, 'image.bin'), Buffer.from([0, 2]))
   git(dir, 'rm', '--quiet', '--cached', 'link')
   const diff = `${git(dir, ...gitDiffArgs('HEAD'))}\n`
@@ -62,6 +65,7 @@ test('what a reverse patch could not restore is not discarded', () => {
   ])
   expect(answers).toEqual([
     ['image.bin', false],
+    ['inner', false],
     ['link', false],
   ])
 })

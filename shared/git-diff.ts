@@ -106,8 +106,10 @@ const UNDISCARDABLE_LINE = new RegExp(
   [
     '\\nBinary files ',
     '\\nGIT binary patch(?=\\n|$)',
-    `mode ${SPECIAL_MODE}`,
+    `\\n[a-z][a-z ]* mode ${SPECIAL_MODE}`,
     `\\nindex [0-9a-f]+\\.\\.[0-9a-f]+ ${SPECIAL_MODE}`,
+    // Of a submodule with changes inside alone, git names neither objects nor a mode.
+    '^diff --git [^\\n]*\\n--- ',
   ].join('|'),
 )
 

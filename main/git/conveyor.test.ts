@@ -263,6 +263,7 @@ test('to look at a repository runs no program that it names', async () => {
   expect(existsSync(join(dir, 'sprung'))).toBe(false)
   git(dir, '-c', 'core.fsmonitor=false', 'add', 'a.txt')
   expect(await readStagedDiff(dir)).toContain('+b')
+  addHook(dir, 'post-index-change', 'touch sprung')
   await readCommitDiff(dir)
   await readCommitDiff(dir, { paths: ['a.txt'] })
   expect(existsSync(join(dir, 'sprung'))).toBe(false)

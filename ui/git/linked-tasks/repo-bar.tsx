@@ -53,7 +53,11 @@ function TaskRepoBar({ workspace }: { workspace: LinkedTaskWorkspace }) {
       <button
         type="button"
         title={t('repoSets.bar.shipAllTitle')}
-        onClick={() => setShipping(true)}
+        onClick={() => {
+          setShipping(true)
+          // New files of the last seconds are to be offered too.
+          void refresh()
+        }}
       >
         <Rocket />
         {t('repoSets.bar.shipAll')}

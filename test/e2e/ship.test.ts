@@ -78,8 +78,16 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
   await page.getByText('main · 4 changed').waitFor()
   await button('Commit').click()
   await page.getByText('1 new file will not be committed.').waitFor()
+  // A key that hides the changes takes the dialog with it, but no text.
+  await message.fill('Four files')
+  await page.keyboard.press('Control+g')
+  await message.waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+g')
+  await page.getByText('main · 4 changed').waitFor()
+  await button('Commit').click()
+  expect(await message.inputValue()).toBe('Four files')
   await page.getByRole('checkbox', { name: 'new.txt' }).check()
-  await writeMessage('Four files')
+  await message.press('Control+Enter')
   await page.getByText(/^Committed [0-9a-f]{8}\.$/).waitFor()
   expect(committed()).toEqual(['a.txt', 'b.txt', 'c.txt', 'new.txt'])
 

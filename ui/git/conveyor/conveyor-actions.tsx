@@ -153,7 +153,7 @@ export function GitConveyorActions(props: ConveyorActionsProps) {
         <CommitDialog
           draft={dialog}
           suggested={conveyor.suggested}
-          onChange={(draft) => conveyor.setDialog({ kind: 'commit', ...draft })}
+          onChange={(draft) => conveyor.editDialog({ kind: 'commit', ...draft })}
           onSubmit={() => conveyor.submitCommit(dialog)}
           onClose={conveyor.closeDialog}
         />
@@ -161,7 +161,7 @@ export function GitConveyorActions(props: ConveyorActionsProps) {
       {dialog?.kind === 'pr' && (
         <PullRequestDialog
           form={dialog}
-          onChange={(form) => conveyor.setDialog({ kind: 'pr', ...form })}
+          onChange={(form) => conveyor.editDialog({ kind: 'pr', ...form })}
           onSubmit={() => conveyor.submitPullRequest(dialog)}
           onClose={conveyor.closeDialog}
         />

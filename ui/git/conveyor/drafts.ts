@@ -13,7 +13,7 @@ interface Drafts {
 
 const byWorkspace = new Map<string, Drafts>()
 
-/** What was written and sent, until it has done its work: it comes back if that fails. */
+/** What was written, until it has done its work or is cancelled. */
 export const draftsOf = (workspaceId: string): Drafts => byWorkspace.get(workspaceId) ?? {}
 
 export function keepDrafts(workspaceId: string, drafts: Drafts): void {

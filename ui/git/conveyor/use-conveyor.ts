@@ -174,6 +174,19 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     )
   }
 
+  /** The dialog goes with its project or pane; what was written in it waits for the next one. */
+  function editDialog(edited: Dialog): void {
+    setDialog(edited)
+    if (edited.kind === 'commit') {
+      const { message } = edited
+      const isWritten = message !== '' && message !== suggested.current?.message
+      keepDrafts(workspaceId, { message: isWritten ? message : undefined })
+    } else {
+      const { title, body, base } = edited
+      keepDrafts(workspaceId, { pullRequest: { title, body, base } })
+    }
+  }
+
   function closeDialog(): void {
     setDialog(null)
     const isCommit = dialog?.kind === 'commit'
@@ -187,7 +200,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     notices,
     dialog,
     suggested,
-    setDialog,
+    editDialog,
     closeDialog,
     openCommit,
     submitCommit,

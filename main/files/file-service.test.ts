@@ -295,14 +295,23 @@ test('a bare repository has nothing staged', async () => {
   expect(await new FileService(path('bare.git')).getStagedDiff()).toBe('')
 })
 
+test('a large new file of bytes is shown without them', async () => {
+  const dir = repo('film', { a: '' })
+  write(dir, { 'film.mp4': Buffer.alloc(2_000_000) })
+  const [patch = ''] = await patchesOf(new FileService(dir))
+  expect(patch).toMatch(/new file mode .*\nBinary files \/dev\/null and b\/film\.mp4 differ\n$/s)
+})
+
 test('a discard that can not be whole changes nothing', async () => {
-  const dir = repo('all-or-none', { 'a.txt': 'a\n', file: 'x\n' })
-  rmSync(join(dir, 'file'))
-  mkdirSync(join(dir, 'file'))
-  write(dir, { 'a.txt': 'b\n', 'zero.bin': Buffer.from([0]) })
+  const dir = repo('all-or-none', { 'a.txt': 'a\n', 'link/x': 'x\n' })
+  write(dir, {
+    'a.txt': 'b\n',
+    'latin.txt': Buffer.from([0x61, 0xe9, 0x0a]),
+    'zero.bin': Buffer.from([0]),
+  })
   const service = new FileService(dir)
-  const [a = '', inTheWay = '', zero = ''] = await patchesOf(service)
-  await expect(service.discardFileDiff([a, inTheWay])).rejects.toThrow('Git could not discard')
+  const [a = '', latin = '', zero = ''] = await patchesOf(service)
+  await expect(service.discardFileDiff([a, latin])).rejects.toThrow('Git could not discard')
   await expect(service.discardFileDiff([a, zero])).rejects.toThrow('cannot be discarded here')
   expect(readFileSync(join(dir, 'a.txt'), 'utf8')).toBe('b\n')
 })

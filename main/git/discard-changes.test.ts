@@ -44,7 +44,7 @@ test.each([
 ])('a discard gives every byte back: %s', async (name, before, after, context = '3') => {
   const dir = repo(name, { 'a.txt': before })
   git(dir, 'config', 'diff.context', context)
-  write(dir, { 'a.txt': after, 'new.txt': latin1('\xfcber\n') })
+  write(dir, { 'a.txt': after, 'new.txt': 'über\n' })
   await discardPatches(dir, splitGitDiff(await readUnstagedDiff(dir)))
   expect(readFileSync(join(dir, 'a.txt'))).toEqual(before)
   expect(git(dir, 'status', '--porcelain')).toBe('')

@@ -20,6 +20,10 @@ const IS_CHECKOUT = ['rev-parse', '--is-inside-work-tree']
 const STATUS_UNCHANGED = ' '
 const STATUS_UNTRACKED = '?'
 const FILES_AT_ONCE = 16
+/** The page would take seconds to read a film as lines of text. */
+const MAX_SHOWN_BINARY_BYTES = 1024 * 1024
+/** As far as git itself looks for a zero. */
+const BINARY_PROBE_BYTES = 8000
 
 const FILE_MODE = '100644'
 const SYMLINK_MODE = '120000'
@@ -133,11 +137,12 @@ function buildNewFileDiff(path: string, content: string, mode = FILE_MODE): stri
   return `${text}--- /dev/null\n+++ ${newSide}\n@@ -0,0 +1,${lines.length} @@\n${body}${end}`
 }
 
-async function readUntrackedDiffs(
-  folder: string,
-  pathspec: string,
-  encoding: BufferEncoding,
-): Promise<string[]> {
+function buildBinaryDiff(path: string): string {
+  const { text, newSide } = newFileHeader(path, FILE_MODE)
+  return `${text}Binary files /dev/null and ${newSide} differ\n`
+}
+
+async function readUntrackedDiffs(folder: string, pathspec: string): Promise<string> {
   const [listed, prefix] = await Promise.all([
     look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...LIST_UNTRACKED, '--', pathspec),
     readGitPrefix(folder),
@@ -150,26 +155,24 @@ async function readUntrackedDiffs(
     try {
       const stats = await lstat(path)
       // A link is its target's name. Its target's text may lie anywhere.
-      if (stats.isSymbolicLink()) {
-        return buildNewFileDiff(key, await readlink(path, encoding), SYMLINK_MODE)
-      }
+      if (stats.isSymbolicLink()) return buildNewFileDiff(key, await readlink(path), SYMLINK_MODE)
       if (!stats.isFile()) return null
-      if (stats.size > bytesLeft) {
-        const { text, newSide } = newFileHeader(key, FILE_MODE)
-        return `${text}Binary files /dev/null and ${newSide} differ\n`
-      }
+      if (stats.size > bytesLeft) return buildBinaryDiff(key)
       bytesLeft -= stats.size
-      return buildNewFileDiff(key, await readFile(path, encoding))
+      const bytes = await readFile(path)
+      const isLargeBinary =
+        bytes.length > MAX_SHOWN_BINARY_BYTES && bytes.subarray(0, BINARY_PROBE_BYTES).includes(0)
+      return isLargeBinary ? buildBinaryDiff(key) : buildNewFileDiff(key, bytes.toString())
     } catch {
       return null
     }
   })
-  return patches.filter((patch) => patch !== null)
+  return patches.filter((patch) => patch !== null).join('\n')
 }
 
 /**
- * Index against working tree, with the untracked files as new ones. Files may be in any encoding:
- * only "latin1" keeps every byte of them.
+ * Index against working tree, with the untracked files as new ones. Known files may be in any
+ * encoding: only "latin1" keeps every byte of their patches.
  */
 export function readUnstagedDiff(
   folder: string,
@@ -181,9 +184,10 @@ export function readUnstagedDiff(
     const args = [LITERAL_PATHSPECS, ...gitDiffArgs('--no-textconv'), '--', pathspec]
     const [tracked, untracked] = await Promise.all([
       lookFor(encoding, folder, GIT_TIMEOUT_MS, args),
-      readUntrackedDiffs(folder, pathspec, encoding),
+      readUntrackedDiffs(folder, pathspec),
     ])
-    return [tracked, untracked.join('\n')].filter((text) => text.trim()).join('\n')
+    const added = encoding === 'utf8' ? untracked : Buffer.from(untracked).toString(encoding)
+    return [tracked, added].filter((text) => text.trim()).join('\n')
   }
   // A project full of changes would seem to have none.
   return orNothing(folder, 'diff', '', read, { needsGit: !filePath })

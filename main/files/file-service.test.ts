@@ -18,7 +18,7 @@ import { gitSandbox } from '../../test/git'
 import { FileService } from './file-service'
 import { isIgnoredHomeRootDirName } from './ignore-rules'
 
-const { git, path, repo, write } = gitSandbox()
+const { commit, git, path, repo, write } = gitSandbox()
 
 function folder(name: string, files: Record<string, string | Uint8Array> = {}) {
   const dir = path(name)
@@ -293,6 +293,25 @@ test('new files whose names are no text are told apart', async () => {
 test('a bare repository has nothing staged', async () => {
   git(path(), 'clone', '--quiet', '--bare', repo('origin', { a: 'a' }), path('bare.git'))
   expect(await new FileService(path('bare.git')).getStagedDiff()).toBe('')
+})
+
+test('a file in conflict is among the changes, with its markers', async () => {
+  const dir = repo('conflict', { 'a.txt': 'a\n', 'b.txt': 'b\n', 'gone.txt': 'g\n' })
+  git(dir, 'switch', '--quiet', '--create', 'theirs')
+  write(dir, { 'b.txt': 'theirs\n', 'gone.txt': 'theirs\n' })
+  commit(dir, 'Theirs')
+  git(dir, 'switch', '--quiet', 'main')
+  write(dir, { 'b.txt': 'ours\n' })
+  git(dir, 'rm', '--quiet', 'gone.txt')
+  commit(dir, 'Ours')
+  expect(() => git(dir, 'merge', 'theirs')).toThrow()
+  write(dir, { 'a.txt': 'changed\n' })
+  const service = new FileService(dir)
+  const [a = '', b] = await patchesOf(service)
+  expect(a.endsWith('\n-a\n+changed\n')).toBe(true)
+  expect(b).toContain('+<<<<<<< HEAD\n ours\n+=======\n+theirs\n')
+  await service.discardFileDiff([a])
+  expect(readFileSync(join(dir, 'a.txt'), 'utf8')).toBe('a\n')
 })
 
 test('a large new file of bytes is shown without them', async () => {

@@ -20,7 +20,7 @@ async function runOnPaths(command: string[], worktreeRoot: string, paths: readon
   await changeWithGit(args, worktreeRoot, paths.join('\0'))
 }
 
-/** A failure is told without the message, which its writer gets back in the dialog. */
+/** A failure is told without our arguments: the message among them is back in its writer's dialog. */
 async function described(commit: Promise<unknown>): Promise<void> {
   try {
     await commit
@@ -59,7 +59,7 @@ async function commitSelectedPaths(
   if (newFiles.length === 0) return commitPaths(message, worktreeRoot, paths, state)
   try {
     // Only made known: should all end here, they still show among the changes, as new files.
-    await runOnPaths(['add', '--intent-to-add'], worktreeRoot, newFiles)
+    await described(runOnPaths(['add', '--intent-to-add'], worktreeRoot, newFiles))
     await commitPaths(message, worktreeRoot, paths, state)
   } catch (error) {
     // The commit was made after all when git is ended during its last hook. Else what was added here

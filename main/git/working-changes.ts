@@ -17,6 +17,9 @@ const SHORT_GIT_TIMEOUT_MS = 5_000
 const LITERAL_PATHSPECS = '--literal-pathspecs'
 const LIST_UNTRACKED = ['ls-files', '--others', '--exclude-standard', '-z']
 const IS_CHECKOUT = ['rev-parse', '--is-inside-work-tree']
+/** Files in conflict are compared with our side; else git writes of them in a form of its own. */
+const AS_PLAIN_DIFF = '--ours'
+const UNMERGED_NOTE = /(?:^|\n)\* Unmerged path [^\n]*/g
 const STATUS_UNCHANGED = ' '
 const STATUS_UNTRACKED = '?'
 const FILES_AT_ONCE = 16
@@ -181,13 +184,13 @@ export function readUnstagedDiff(
 ): Promise<string> {
   const read = async () => {
     const pathspec = filePath ?? '.'
-    const args = [LITERAL_PATHSPECS, ...gitDiffArgs('--no-textconv'), '--', pathspec]
+    const args = [LITERAL_PATHSPECS, ...gitDiffArgs('--no-textconv', AS_PLAIN_DIFF), '--', pathspec]
     const [tracked, untracked] = await Promise.all([
       lookFor(encoding, folder, GIT_TIMEOUT_MS, args),
       readUntrackedDiffs(folder, pathspec),
     ])
     const added = encoding === 'utf8' ? untracked : Buffer.from(untracked).toString(encoding)
-    return [tracked, added].filter((text) => text.trim()).join('\n')
+    return [tracked.replace(UNMERGED_NOTE, ''), added].filter((text) => text.trim()).join('\n')
   }
   // A project full of changes would seem to have none.
   return orNothing(folder, 'diff', '', read, { needsGit: !filePath })

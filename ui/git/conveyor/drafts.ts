@@ -1,6 +1,8 @@
 export const PULL_REQUEST_BODY_TEMPLATE = '## Summary\n\n## Verification\n'
 
 export interface PullRequestDraft {
+  /** Of which the text tells: it is of no use to another one. */
+  branch: string | null
   title: string
   body: string
   base: string

@@ -144,17 +144,23 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
   function openPullRequest(now: GitConveyorStatus): void {
     setActionError(null)
     const target: GitTarget = { workspaceId, folder: now.folder }
-    const draft = draftsOf(workspaceId).pullRequest ?? {
-      title: now.lastCommitMessage ?? now.branch ?? '',
-      body: PULL_REQUEST_BODY_TEMPLATE,
-      base: now.baseBranch ?? '',
-    }
+    const { branch } = now
+    const written = draftsOf(workspaceId).pullRequest
+    const draft =
+      written?.branch === branch
+        ? written
+        : {
+            branch,
+            title: now.lastCommitMessage ?? branch ?? '',
+            body: PULL_REQUEST_BODY_TEMPLATE,
+            base: now.baseBranch ?? '',
+          }
     setDialog({ kind: 'pr', target, ...draft, error: null })
   }
 
-  function submitPullRequest({ target, title, body, base }: PullRequestForm): void {
+  function submitPullRequest({ target, branch, title, body, base }: PullRequestForm): void {
     setDialog(null)
-    keepDrafts(workspaceId, { pullRequest: { title, body, base } })
+    keepDrafts(workspaceId, { pullRequest: { branch, title, body, base } })
     void run(
       'pr',
       () => {
@@ -170,7 +176,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
         if (url) openExternal(url)
         return { message: t('conveyor.feedback.prCreated'), link: url }
       },
-      (error) => setDialog({ kind: 'pr', target, title, body, base, error }),
+      (error) => setDialog({ kind: 'pr', target, branch, title, body, base, error }),
     )
   }
 
@@ -182,8 +188,8 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
       const isWritten = message !== '' && message !== suggested.current?.message
       keepDrafts(workspaceId, { message: isWritten ? message : undefined })
     } else {
-      const { title, body, base } = edited
-      keepDrafts(workspaceId, { pullRequest: { title, body, base } })
+      const { branch, title, body, base } = edited
+      keepDrafts(workspaceId, { pullRequest: { branch, title, body, base } })
     }
   }
 

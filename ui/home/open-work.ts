@@ -41,16 +41,7 @@ export async function startSession(workspaceId: string): Promise<void> {
 }
 
 export async function openSession(session: SessionListEntry): Promise<void> {
-  const { path, projectPath, projectName } = session
-  // The shown session may not have told its project yet.
-  const workspace = projectPath
-    ? await provideWorkspace(state, projectPath, projectName)
-    : undefined
-  if (workspace && !(await state().activateWorkspace(workspace.id, { awaitingSession: true }))) {
-    return
-  }
-  await state().switchSession(path, projectPath)
-  showLatest()
+  if (await state().openSessionItem(session)) showLatest()
 }
 
 export async function openDiff(workspaceId: string): Promise<void> {

@@ -57,12 +57,10 @@ export async function activateWorkspaceIntent({
   workspaceId,
   sessionPath,
 }: WorkspaceActivationIntent): Promise<void> {
-  const { workspaces, activeWorkspace, activateWorkspace, switchSession, setCurrentView } =
-    useAppStore.getState()
+  const { workspaces, activateWorkspace, switchSession, setCurrentView } = useAppStore.getState()
   if (workspaces.length > 0 && workspaces.every(({ id }) => id !== workspaceId)) return
-  const isActive = activeWorkspace?.id === workspaceId
   const options = sessionPath ? { awaitingSession: true } : undefined
-  if (!isActive && !(await activateWorkspace(workspaceId, options))) return
+  if (!(await activateWorkspace(workspaceId, options))) return
   const folder = useAppStore.getState().activeWorkspace?.path
   if (sessionPath && folder) await switchSession(sessionPath, folder)
   setCurrentView('chat')

@@ -1,7 +1,16 @@
-import { baseName } from '../../../shared/paths'
+import { baseName, pathsEqual } from '../../../shared/paths'
 import type { Workspace } from '../../../shared/types/workspace'
 import { workspaceOn } from '../../model/workspaces/workspace-on'
-import type { GetStore } from '../store'
+import type { AppStore, GetStore } from '../store'
+
+/** False as soon as the user has chosen another one, though main may still be on the way there. */
+export const isWorkspaceShown = (
+  { activeWorkspace, awaitedWorkspaceId }: AppStore,
+  folder: string,
+): boolean =>
+  awaitedWorkspaceId === null &&
+  activeWorkspace !== null &&
+  pathsEqual(activeWorkspace.path, folder)
 
 /** The workspace on a folder. Undefined when it could not be created, which the chat then tells. */
 export async function provideWorkspace(

@@ -1,4 +1,3 @@
-import { pathsEqual } from '../../../shared/paths'
 import type { AgentSessionState } from '../../../shared/types/agent'
 import type { SessionListEntry } from '../../../shared/types/sessions'
 import { isRecord } from '../../../shared/values'
@@ -7,7 +6,7 @@ import { readSessionState } from '../shown/reported'
 import { createStaleGuard } from '../stale-guard'
 import type { Slice } from '../store'
 import { loadHistory } from './history'
-import { provideWorkspace } from './provide-workspace'
+import { isWorkspaceShown, provideWorkspace } from './provide-workspace'
 import { requestSwitch } from './switch'
 
 interface SessionState extends AgentSessionState {
@@ -33,9 +32,10 @@ export interface SessionSlice {
   awaitedSessionFile: string | null
   switchSession: (sessionPath: string, projectPath?: string) => Promise<void>
   reloadActiveSession: (options?: { refreshList?: boolean }) => Promise<void>
+  /** False when its project could not be opened, or the user keeps unsaved edits. */
   openSessionItem: (
     session: Pick<SessionListEntry, 'path' | 'projectPath' | 'projectName'>,
-  ) => Promise<void>
+  ) => Promise<boolean>
   refreshSessionState: () => Promise<void>
   refreshSessionStats: () => Promise<void>
 }
@@ -51,14 +51,16 @@ export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
   switchSession: (sessionPath, projectPath) => requestSwitch(set, get, sessionPath, projectPath),
   reloadActiveSession: (options) => loadHistory(set, get, options),
   openSessionItem: async ({ path, projectPath, projectName }) => {
-    const { activeWorkspace, activateWorkspace, switchSession } = get()
-    if (projectPath && !(activeWorkspace && pathsEqual(activeWorkspace.path, projectPath))) {
+    const { activateWorkspace, switchSession } = get()
+    if (projectPath && !isWorkspaceShown(get(), projectPath)) {
       const workspace = await provideWorkspace(get, projectPath, projectName)
       // Without one main refuses the session, and the chat says why.
-      if (workspace && !(await activateWorkspace(workspace.id, { awaitingSession: true }))) return
+      const options = { awaitingSession: true }
+      if (workspace && !(await activateWorkspace(workspace.id, options))) return false
     }
     await switchSession(path, projectPath || undefined)
     set({ currentView: 'chat' })
+    return true
   },
   refreshSessionState: async () => {
     const isLatest = stateRequests.begin()

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { Workspace } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
 import { composerWorkspaceId } from '../prompts/composer'
+import type { AppStore } from '../store'
 import { held, openStore, runtime, sessionFile, WORKSPACE } from '../testing'
 import { moveProjectTab, projectTabs } from './project-tabs'
 
@@ -69,6 +70,32 @@ describe('activating a workspace', () => {
       await way
     }
     expect(get()).toMatchObject({ activeWorkspace: OTHER, awaitedWorkspaceId: null })
+  })
+
+  test.each<[string, (state: AppStore) => Promise<unknown>, string]>([
+    [
+      'a session of it',
+      ({ openSessionItem }) =>
+        openSessionItem({ path: sessionFile('b'), projectPath: '/project', projectName: '' }),
+      'b',
+    ],
+    ['its folder', ({ openFolderAsWorkspace }) => openFolderAsWorkspace('/project'), 'a'],
+  ])('stays where %s is opened meanwhile', async (_what, open, shown) => {
+    const [leave, release] = held(OTHER)
+    const { get, set, bridge } = await openStore({
+      'workspace:set-active': (id) => (id === 'w2' ? leave() : WORKSPACE),
+      'session:resume-target': () => sessionFile('a'),
+      'system:path-kind': () => ({ exists: true, isDirectory: true }),
+    })
+    set({ workspaces: [WORKSPACE, OTHER] })
+    const left = get().activateWorkspace('w2')
+    await eventually(() => expect(composerWorkspaceId(get())).toBe('w2'))
+    const opened = open(get())
+    release()
+    await Promise.all([left, opened])
+    expect(bridge.callsTo('workspace:set-active')).toEqual([['w2'], ['w1']])
+    expect(get().activeWorkspace).toBe(WORKSPACE)
+    await eventually(() => expect(get().activeSessionRuntimeId).toBe(shown))
   })
 
   test('gives back what was written for it when it cannot be shown', async () => {

@@ -1,4 +1,3 @@
-import { pathsEqual } from '../../../shared/paths'
 import type { LinkedTaskOptions } from '../../../shared/types/git'
 import type { Workspace } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
@@ -7,7 +6,7 @@ import { EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
 import { workspaceOn } from '../../model/workspaces/workspace-on'
 import { addFailure, addNotice } from '../chat/messages'
 import { withoutHeld, withoutWorkspaceQueue } from '../prompts/queued'
-import { provideWorkspace } from '../sessions/provide-workspace'
+import { isWorkspaceShown, provideWorkspace } from '../sessions/provide-workspace'
 import type { Slice } from '../store'
 import { type ActivationOptions, adoptMainSideActivation, showWorkspace } from './activation'
 import {
@@ -148,8 +147,8 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
           set({ currentView: 'chat' })
           return false
         }
-        const { activeWorkspace, vellStatus, startVell } = get()
-        if (activeWorkspace && pathsEqual(activeWorkspace.path, folder)) {
+        const { vellStatus, startVell } = get()
+        if (isWorkspaceShown(get(), folder)) {
           set({ currentView: 'chat' })
           if (vellStatus !== 'running') await startVell()
           return true

@@ -9,7 +9,7 @@ import { buildLineageTree, type SessionLineageNode } from '../../model/sessions/
 import { addFailure } from '../chat/messages'
 import { shownWorkspaceId } from '../prompts/composer'
 import { sendAgain } from '../prompts/send-again'
-import { whileUserStays } from '../shown/questions'
+import { whileShown, whileUserStays } from '../shown/questions'
 import type { GetStore, Slice } from '../store'
 
 const EDITED_TITLE_MAX_CHARS = 24
@@ -56,12 +56,9 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     }
   },
   loadForkMessages: async () => {
-    try {
-      const points = await window.vellDesktop.session.getForkMessages()
-      set({ forkMessages: normalizeForkMessages(points) })
-    } catch {
-      set({ forkMessages: [] })
-    }
+    const isShown = whileShown(get)
+    const points = await window.vellDesktop.session.getForkMessages().catch(() => [])
+    if (isShown()) set({ forkMessages: normalizeForkMessages(points) })
   },
   forkFrom: async (entryId) => {
     const isStaying = whileUserStays(get)

@@ -345,6 +345,18 @@ describe('what main takes its time for leaves alone where the user went meanwhil
     expect(get().activeSessionRuntimeId).toBe('new')
   })
 
+  test('asking where it can be forked', async () => {
+    const [late, finish] = held([{ entryId: 'of-a', text: 'one' }])
+    const { get, bridge } = await openStore({ 'session:get-fork-messages': late })
+    const asked = get().loadForkMessages()
+    await get().switchSession(sessionFile('b'))
+    bridge.answers['session:get-fork-messages'] = () => [{ entryId: 'of-b', text: 'two' }]
+    await get().loadForkMessages()
+    finish()
+    await asked
+    expect(get().forkMessages).toEqual([{ entryId: 'of-b', text: 'two' }])
+  })
+
   test('forking for an edited prompt, which then waits as a draft', async () => {
     const [late, finish] = held(reply({}))
     const { get, set, bridge } = await openStore({

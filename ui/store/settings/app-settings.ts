@@ -7,6 +7,7 @@ import { applyLanguageSetting, loadI18nEnvironment } from '../../language'
 import { applyThemeSettings, watchSystemTheme } from '../../model/themes/apply-theme'
 import { rememberBootTheme } from '../../model/themes/boot-theme'
 import { applyUiFont } from '../../model/themes/ui-font'
+import { createStaleGuard } from '../stale-guard'
 import type { Slice } from '../store'
 import { loadUserThemes } from './user-themes'
 
@@ -31,6 +32,8 @@ export interface SettingsSlice {
   saveSidebarWidth: (width: number) => Promise<void>
   toggleSessionGroupCollapsed: (projectPath: string) => Promise<void>
 }
+
+const skillGroupChanges = createStaleGuard()
 
 export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
   settings: null,
@@ -84,12 +87,13 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
   updateSkillGroups: async (change) => {
     const { settings } = get()
     if (!settings) return
+    const isLatest = skillGroupChanges.begin()
     const skillGroups = change(settings.skillGroups)
     set({ settings: { ...settings, skillGroups } })
     try {
       const saved = await window.vellDesktop.settings.save({ skillGroups })
       // An answer to an older change must not undo a newer one.
-      if (get().settings?.skillGroups === skillGroups) set({ settings: saved })
+      if (isLatest()) set({ settings: saved })
     } catch {
       await get().loadSettings()
     }

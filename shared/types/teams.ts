@@ -102,6 +102,7 @@ export interface TeamStoreProblem {
 
 export interface TeamRoleWithPrompt {
   role: TeamRole
+  /** The text of its prompt file. */
   prompt: string
 }
 

@@ -1,24 +1,16 @@
 import { Settings, Users } from 'lucide-react'
 import { type TextKey, useTranslation } from '../i18n'
+import { TOOLS } from '../sidebar/tools'
 import { useAppStore } from '../store'
-import type { View } from '../store/views/views'
 import { useGlobalWorkflowOpen } from '../store/views/visibility'
 import { Tab } from './tab'
-
-const TOOL_LABELS: Partial<Record<View, TextKey>> = {
-  team: 'workspaceTabs.team',
-  settings: 'common.settings',
-  packages: 'sidebar.tools.packages',
-  notes: 'sidebar.tools.notes',
-  skills: 'common.skills',
-  diagnostics: 'sidebar.tools.diagnostics',
-}
 
 /** The name of the tool that takes the place of the project, if one does. */
 export function useShownTool(): TextKey | undefined {
   const view = useAppStore((state) => state.currentView)
   const isGlobalWorkflowOpen = useGlobalWorkflowOpen()
-  return isGlobalWorkflowOpen ? 'sidebar.tools.allWorkflows' : TOOL_LABELS[view]
+  const tool = TOOLS.find((one) => one.view === (isGlobalWorkflowOpen ? undefined : view))
+  return tool?.view === 'team' ? 'workspaceTabs.team' : tool?.label
 }
 
 export function ToolsTab({ tool }: { tool: TextKey }) {

@@ -5,7 +5,7 @@ import { useTranslation } from '../../i18n'
 import { isImeComposing } from '../../shortcuts'
 import { NewFilesField } from '../new-files-field'
 import { GitDialog } from './git-dialog'
-import type { ConveyorCommit } from './steps'
+import type { CommitDraft } from './steps'
 import { type SuggestedMessage, useSuggestion } from './use-suggestion'
 
 const SUGGESTION_ERRORS = {
@@ -13,14 +13,6 @@ const SUGGESTION_ERRORS = {
   'engine-unavailable': 'conveyor.draft.engineUnavailable',
   'generation-failed': 'conveyor.draft.failed',
 } as const
-
-export interface CommitDraft extends ConveyorCommit {
-  /** Those that may be included, and `newFiles` those that the user has chosen. */
-  selectableNewFiles: string[]
-  hasTrackedChanges: boolean
-  /** Why the last attempt came to nothing. */
-  error: string | null
-}
 
 export function CommitDialog({
   draft,

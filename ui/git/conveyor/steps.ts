@@ -57,6 +57,15 @@ export interface ConveyorCommit {
   newFiles: string[]
 }
 
+/** A commit as its dialog shows it. */
+export interface CommitDraft extends ConveyorCommit {
+  /** Those that may be included, and `newFiles` those that the user has chosen. */
+  selectableNewFiles: string[]
+  hasTrackedChanges: boolean
+  /** Why the last attempt came to nothing. */
+  error: string | null
+}
+
 /** Without chosen paths a commit takes no new file. */
 export const requestedSelection = ({
   paths,

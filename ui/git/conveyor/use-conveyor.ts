@@ -4,12 +4,12 @@ import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { openExternal } from '../../open-external'
 import { withGitOperation } from '../git-lock'
-import type { CommitDraft } from './commit-dialog'
 import { draftsOf, keepDrafts, PULL_REQUEST_BODY_TEMPLATE } from './drafts'
 import type { PullRequestForm } from './pull-request-dialog'
 import { type ConveyorSelection, commitContent } from './rules'
 import {
   assertWorkspace,
+  type CommitDraft,
   commitConveyorChanges,
   PushAfterCommitError,
   pushConveyorBranch,

@@ -1,7 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { CommitMessageSuggestion } from '../../../shared/types/git'
-import type { CommitDraft } from './commit-dialog'
-import { requestedSelection } from './steps'
+import { type CommitDraft, requestedSelection } from './steps'
 
 /** The last subject that was suggested, and for which changes. */
 export interface SuggestedMessage {

@@ -4,7 +4,7 @@ import type {
   TeamChainTask,
   TeamPackageActionResult,
   TeamPackageStatus,
-  TeamRole,
+  TeamRoleWithPrompt,
   TeamSnapshot,
   TeamSquad,
 } from '../../../shared/types/teams'
@@ -24,16 +24,13 @@ export interface TeamTranscriptSelection {
 
 export type TeamTab = 'dashboard' | 'config' | 'roles'
 
-/** A role being edited, with the text of its prompt file. */
-type TeamRoleDraft = { role: TeamRole; prompt: string }
-
 export interface TeamsSlice {
   /** By the runtime id of the session that leads the team. */
   activeTeams: TeamActiveReport
   teamTranscriptSelection: TeamTranscriptSelection | null
   teamTab: TeamTab
   teamDashboardSquadId: string | null
-  teamRoleDraft: TeamRoleDraft | null
+  teamRoleDraft: TeamRoleWithPrompt | null
   teamSquadDraft: TeamSquad | null
   teamTasksOpen: boolean
   teamPackageStatus: TeamPackageStatus | null
@@ -42,7 +39,7 @@ export interface TeamsSlice {
   openTeamTranscript: (selection: TeamTranscriptSelection) => Promise<void>
   setTeamTab: (tab: TeamTab) => void
   setTeamDashboardSquadId: (squadId: string | null) => void
-  setTeamRoleDraft: (draft: TeamRoleDraft | null) => void
+  setTeamRoleDraft: (draft: TeamRoleWithPrompt | null) => void
   setTeamSquadDraft: (draft: TeamSquad | null) => void
   toggleTeamTasks: () => Promise<void>
   setTeamPackageStatus: (status: TeamPackageStatus) => void

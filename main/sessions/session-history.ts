@@ -1,9 +1,8 @@
-import { dialog } from 'electron'
 import { t } from '../../shared/i18n'
 import type { AgentMessage, AgentSessionState } from '../../shared/types/agent'
 import type { DialogResult } from '../../shared/types/system'
 import { isRecord } from '../../shared/values'
-import { writeUserFile } from '../base/user-file'
+import { chooseExportPath, writeExport } from '../base/file-dialogs'
 import { sessionHistoryToMarkdown } from './history-markdown'
 import { readSessionEntries } from './session-file'
 import { sessionIdOf } from './session-folders'
@@ -42,14 +41,15 @@ export async function exportHistory(
   const sessionId = state?.sessionId || sessionIdOf(sessionPath)
   const markdown = sessionHistoryToMarkdown(messages, { title, sessionId, projectPath })
   try {
-    const { canceled, filePath } = await dialog.showSaveDialog({
+    const kind = {
       title: t('chat.history.exportDialogTitle'),
-      defaultPath: suggestExportName(title, sessionId),
-      filters: [{ name: t('chat.history.exportFileFilter'), extensions: ['md'] }],
-    })
-    if (canceled || !filePath) return { ok: false, canceled: true }
-    await writeUserFile(filePath, markdown)
-    return { ok: true, path: filePath }
+      name: t('chat.history.exportFileFilter'),
+      extension: 'md',
+    }
+    const path = await chooseExportPath(kind, suggestExportName(title, sessionId))
+    if (!path) return { ok: false, canceled: true }
+    await writeExport(path, markdown, 'session history')
+    return { ok: true, path }
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   }

@@ -1,11 +1,10 @@
-import { dialog } from 'electron'
 import { t } from '../../shared/i18n'
 import { PERMISSION_RULES_FILE_NAME } from '../../shared/permission-rules'
 import type { Workspace } from '../../shared/types/workspace'
 import { messageOf } from '../../shared/values'
 import { check, isOptionalString } from '../base/arguments'
+import { chooseExportPath, chooseFile, writeExport } from '../base/file-dialogs'
 import { handle } from '../base/handle'
-import { writeUserFile } from '../base/user-file'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import {
   buildWorkspaceRulesStatus,
@@ -28,9 +27,10 @@ function checkScope(scope: unknown): void {
   check(scope === 'global' || scope === 'workspace', 'scope must be "global" or "workspace"')
 }
 
-const fileFilters = () => [
-  { name: t('dialogs.permissionRules.fileFilterName'), extensions: ['json'] },
-]
+const rulesFile = (purpose: 'importTitle' | 'exportTitle') => ({
+  title: t(`dialogs.permissionRules.${purpose}`),
+  name: t('dialogs.permissionRules.fileFilterName'),
+})
 
 export function registerPermissionRulesHandlers({
   workspaceManager,
@@ -82,13 +82,8 @@ export function registerPermissionRulesHandlers({
 
   handle('permission-rules:import', () =>
     attempt(async () => {
-      const { canceled, filePaths } = await dialog.showOpenDialog({
-        title: t('dialogs.permissionRules.importTitle'),
-        properties: ['openFile'],
-        filters: fileFilters(),
-      })
-      const [path] = filePaths
-      if (canceled || !path) return { ok: false, canceled: true }
+      const path = await chooseFile(rulesFile('importTitle'))
+      if (!path) return { ok: false, canceled: true }
       return { ok: true, rules: await importRules(path) }
     }),
   )
@@ -96,16 +91,9 @@ export function registerPermissionRulesHandlers({
   handle('permission-rules:export', (rules) =>
     attempt(async () => {
       const content = formatRules(rules)
-      const { canceled, filePath } = await dialog.showSaveDialog({
-        title: t('dialogs.permissionRules.exportTitle'),
-        defaultPath: PERMISSION_RULES_FILE_NAME,
-        filters: fileFilters(),
-      })
-      if (canceled || !filePath) return { ok: false, canceled: true }
-      await writeUserFile(filePath, content).catch((error) => {
-        console.error('Failed to write exported permission rules file:', error)
-        throw error
-      })
+      const path = await chooseExportPath(rulesFile('exportTitle'), PERMISSION_RULES_FILE_NAME)
+      if (!path) return { ok: false, canceled: true }
+      await writeExport(path, content, 'permission rules')
       return { ok: true }
     }),
   )

@@ -1,11 +1,11 @@
 import { readFile, stat } from 'node:fs/promises'
-import { BrowserWindow, dialog } from 'electron'
+import { BrowserWindow } from 'electron'
 import { t } from '../../shared/i18n'
 import type { ThemeFile } from '../../shared/types/themes'
 import { messageOf } from '../../shared/values'
 import { check, isOptionalString, isString } from '../base/arguments'
+import { chooseExportPath, chooseFile, writeExport } from '../base/file-dialogs'
 import { handle, handleWithEvent } from '../base/handle'
-import { writeUserFile } from '../base/user-file'
 import { fetchGalleryImage, fetchGalleryThemes } from './gallery'
 import {
   deleteUserTheme,
@@ -29,33 +29,24 @@ async function attempt<Answer extends object>(work: () => Promise<Answer>) {
 }
 
 const canceled = { ok: false as const, canceled: true as const }
-const fileFilters = () => [{ name: t('dialogs.theme.fileFilterName'), extensions: ['json'] }]
+const themeFile = (purpose: 'importTitle' | 'exportTitle') => ({
+  title: t(`dialogs.theme.${purpose}`),
+  name: t('dialogs.theme.fileFilterName'),
+})
 
 async function exportTheme(data: ThemeFile) {
   const file = validateThemeFile(data)
-  const choice = await dialog.showSaveDialog({
-    title: t('dialogs.theme.exportTitle'),
-    defaultPath: `${themeIdFromName(file.name)}${THEME_FILE_EXT}`,
-    filters: fileFilters(),
-  })
-  if (choice.canceled || !choice.filePath) return canceled
-  try {
-    await writeUserFile(choice.filePath, formatTheme(file))
-  } catch (error) {
-    console.error('Failed to write exported theme file:', error)
-    const path = choice.filePath
+  const name = `${themeIdFromName(file.name)}${THEME_FILE_EXT}`
+  const path = await chooseExportPath(themeFile('exportTitle'), name)
+  if (!path) return canceled
+  await writeExport(path, formatTheme(file), 'theme').catch((error) => {
     throw new Error(messageOf(error) || t('errors.theme.exportWriteFailed', { path }))
-  }
+  })
   return { ok: true as const }
 }
 
 async function importTheme() {
-  const { filePaths } = await dialog.showOpenDialog({
-    title: t('dialogs.theme.importTitle'),
-    properties: ['openFile'],
-    filters: fileFilters(),
-  })
-  const [path] = filePaths
+  const path = await chooseFile(themeFile('importTitle'))
   if (!path) return canceled
   if ((await stat(path)).size > MAX_THEME_FILE_BYTES) {
     throw new Error(t('errors.theme.fileTooLarge', { limit: MAX_THEME_FILE_BYTES }))

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
-import { dialog } from 'electron'
 import { t } from '../../../shared/i18n'
 import { isTeamId } from '../../../shared/teams/role-rules'
 import type { AgentEngineKind } from '../../../shared/types/agent'
@@ -9,8 +8,8 @@ import { isRecord, messageOf, parseJson } from '../../../shared/values'
 import { findConfiguredEngineKind } from '../../agent/cli'
 import { check, isString } from '../../base/arguments'
 import { exists } from '../../base/exists'
+import { chooseExportPath, chooseFile, writeExport } from '../../base/file-dialogs'
 import { handle } from '../../base/handle'
-import { writeUserFile } from '../../base/user-file'
 import { listConfiguredModels } from '../../extensions/configured-models'
 import { isRpcSkillPath } from '../../extensions/skills/agent-commands'
 import { listSkills } from '../../extensions/skills/skill-files'
@@ -38,7 +37,10 @@ import {
 const MAX_ROLE_IMPORT_FILE_BYTES = 2 * 1024 * 1024
 const MAX_LIBRARY_ID_LENGTH = 200
 
-const fileFilters = () => [{ name: t('dialogs.teamRoles.fileFilterName'), extensions: ['json'] }]
+const roleFile = (purpose: 'importTitle' | 'exportTitle') => ({
+  title: t(`dialogs.teamRoles.${purpose}`),
+  name: t('dialogs.teamRoles.fileFilterName'),
+})
 const failure = (error: unknown) => ({ ok: false as const, error: messageOf(error) })
 
 async function buildRolesReport(): Promise<TeamRolesReport> {
@@ -95,12 +97,7 @@ async function saveRole(request: unknown, cwd: string): Promise<TeamRoleSaveResu
 }
 
 async function importRole() {
-  const { filePaths } = await dialog.showOpenDialog({
-    title: t('dialogs.teamRoles.importTitle'),
-    properties: ['openFile'],
-    filters: fileFilters(),
-  })
-  const [path] = filePaths
+  const path = await chooseFile(roleFile('importTitle'))
   if (!path) return { ok: false as const, canceled: true as const }
   if ((await stat(path)).size > MAX_ROLE_IMPORT_FILE_BYTES) {
     throw new Error(t('errors.teamRoles.fileTooLarge', { limit: MAX_ROLE_IMPORT_FILE_BYTES }))
@@ -122,17 +119,10 @@ async function exportRole(request: unknown) {
     throw new Error(t('errors.teamRoles.exportInvalid'))
   }
   const { role } = normalizeTeamRole(request.role)
-  const { canceled, filePath: path } = await dialog.showSaveDialog({
-    title: t('dialogs.teamRoles.exportTitle'),
-    defaultPath: teamRoleExportFileName(role),
-    filters: fileFilters(),
-  })
-  if (canceled || !path) return { ok: false as const, canceled: true as const }
+  const path = await chooseExportPath(roleFile('exportTitle'), teamRoleExportFileName(role))
+  if (!path) return { ok: false as const, canceled: true as const }
   const file = buildTeamRoleExportFile(role, isString(request.prompt) ? request.prompt : '')
-  await writeUserFile(path, `${JSON.stringify(file, null, 2)}\n`).catch((error) => {
-    console.error('Failed to write exported team role file:', error)
-    throw error
-  })
+  await writeExport(path, `${JSON.stringify(file, null, 2)}\n`, 'team role')
   return { ok: true as const, path }
 }
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathsEqual } from '../../shared/paths'
@@ -24,6 +24,7 @@ import {
   vellReleasesRoot,
 } from './install-layout'
 import { agentResourcesDirs } from './resources'
+import { readPackageVersion } from './versions'
 
 const STAGING_PREFIX = '.staging-'
 const BACKUP_PREFIX = '.backup-'
@@ -46,16 +47,6 @@ interface ServiceDeps {
 }
 
 const randomSuffix = () => randomUUID().slice(0, 8)
-
-function readInstalledVellVersion(releaseDir: string): string | null {
-  const manifest = join(releaseDir, 'node_modules', VELL_AGENT_PACKAGE_NAME, 'package.json')
-  try {
-    const { version } = JSON.parse(readFileSync(manifest, 'utf8'))
-    return typeof version === 'string' && version ? version : null
-  } catch {
-    return null
-  }
-}
 
 /** Removes the matching entries of a folder. What can't be removed, such as files in use, stays. */
 async function removeEntries(dir: string, matches: (name: string) => boolean): Promise<void> {
@@ -88,7 +79,8 @@ export class VellPackageService {
     const installed = !!cliPath && existsSync(cliPath)
     return {
       bundledVersion,
-      installedVersion: releaseDir && readInstalledVellVersion(releaseDir),
+      installedVersion:
+        releaseDir && readPackageVersion(join(releaseDir, 'node_modules', VELL_AGENT_PACKAGE_NAME)),
       installRoot,
       releaseDir: installed ? releaseDir : null,
       cliPath: installed ? cliPath : null,

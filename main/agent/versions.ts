@@ -1,3 +1,6 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+
 interface ParsedVersion {
   core: [number, number, number]
   pre: string
@@ -55,4 +58,14 @@ export function compareVersionsDesc(a: string, b: string): number {
     if (order !== 0) return order
   }
   return b.localeCompare(a)
+}
+
+/** Null where no package is installed. */
+export function readPackageVersion(packageDir: string): string | null {
+  try {
+    const { version } = JSON.parse(readFileSync(join(packageDir, 'package.json'), 'utf8'))
+    return typeof version === 'string' && version ? version : null
+  } catch {
+    return null
+  }
 }

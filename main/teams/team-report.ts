@@ -9,17 +9,14 @@ import type {
 } from '../../shared/types/teams'
 import { isRecord } from '../../shared/values'
 import { getQorAgentDir, getVellAgentDir } from '../agent/agent-home'
+import { readPackageVersion } from '../agent/versions'
 import { appLog } from '../base/app-log'
 import { isString } from '../base/arguments'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
 import { taskListDir } from './folder/places'
 import { readSharedJson } from './folder/shared-json'
 import { TEAM_CONFIG_FILE_NAME } from './folder/team-config'
-import {
-  readInstalledTeamPackageVersion,
-  resolveTeamsExtensionPath,
-  teamsExtensionPackageDir,
-} from './package/package-files'
+import { resolveTeamsExtensionPath, teamsExtensionPackageDir } from './package/package-files'
 import { teamEnvSources } from './team-environment'
 import { resolveHooksDir, resolveStylesDir, resolveTeamsRoot } from './team-folders'
 import { teamSettingsStore } from './team-settings'
@@ -32,8 +29,7 @@ type Config = Record<string, unknown>
 const listFolder = (dir: string): Promise<string[]> => readdir(dir).catch(() => [])
 
 function readTeamPackageVersion(): string | null {
-  const installedIn = (agentDir: string) =>
-    readInstalledTeamPackageVersion(teamsExtensionPackageDir(agentDir))
+  const installedIn = (agentDir: string) => readPackageVersion(teamsExtensionPackageDir(agentDir))
   const other = process.env.QOR_CODING_AGENT_DIR ? installedIn(getQorAgentDir()) : null
   return installedIn(getVellAgentDir()) ?? other
 }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { getVellAgentDir } from '../../agent/agent-home'
 import { type Bundle, readBundle } from '../../agent/bundle-manifest'
@@ -25,15 +25,6 @@ export function resolveTeamsExtensionPath(agentDir = getVellAgentDir()): string 
     join(packageDir, BUILT_ENTRY),
   ]
   return candidates.find((path) => path && existsSync(path)) ?? null
-}
-
-export function readInstalledTeamPackageVersion(packageDir: string): string | null {
-  try {
-    const { version } = JSON.parse(readFileSync(join(packageDir, 'package.json'), 'utf8'))
-    return typeof version === 'string' && version ? version : null
-  } catch {
-    return null
-  }
 }
 
 /** The copy that ships with the application, from the first folder that has a usable one. */

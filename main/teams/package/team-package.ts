@@ -2,7 +2,7 @@ import type { TeamPackageActionResult, TeamPackageStatus } from '../../../shared
 import { messageOf } from '../../../shared/values'
 import { getVellAgentDir } from '../../agent/agent-home'
 import { type Bundle, readBundledArchive } from '../../agent/bundle-manifest'
-import { isNewerVersion } from '../../agent/versions'
+import { isNewerVersion, readPackageVersion } from '../../agent/versions'
 import { appLog } from '../../base/app-log'
 import { endsWithApp } from '../../base/lifetime'
 import { changePackages } from '../../extensions/package-changes'
@@ -10,7 +10,6 @@ import { installArchive } from './install-archive'
 import {
   findBundledTeamPackage,
   isPracticeVersion,
-  readInstalledTeamPackageVersion,
   resolveTeamsExtensionPath,
   TEAM_PACKAGE_NAME,
   teamsExtensionPackageDir,
@@ -140,7 +139,7 @@ export class TeamPackageService {
   }
 
   private get installedVersion(): string | null {
-    return readInstalledTeamPackageVersion(teamsExtensionPackageDir(getVellAgentDir()))
+    return readPackageVersion(teamsExtensionPackageDir(getVellAgentDir()))
   }
 
   private bundled(): Bundle | null {

@@ -1,8 +1,8 @@
-import { realpathSync } from 'node:fs'
-import { basename, dirname, join, resolve } from 'node:path'
+import { join } from 'node:path'
 import type { AgentEngineKind, VellStartOptions } from '../../shared/types/agent'
 import { getQorAgentDir, getVellAgentDir } from '../agent/agent-home'
 import { isPathWithin } from '../base/confinement'
+import { resolveRealPath } from '../base/real-path'
 
 export const getSessionsRoot = (): string => join(getVellAgentDir(), 'sessions')
 export const getQorSessionsRoot = (): string => join(getQorAgentDir(), 'sessions')
@@ -18,20 +18,12 @@ export function engineForSessionPath(path: string): AgentEngineKind | undefined 
   return undefined
 }
 
-/** With links resolved, as far as there is something. */
-function realPlace(path: string): string {
-  try {
-    return realpathSync(path)
-  } catch {
-    const parent = dirname(path)
-    return parent === path ? path : join(realPlace(parent), basename(path))
-  }
-}
-
 /** A root may be a link itself, but what lies in it must not lead out. */
-export const isWithinSessionRoots = (path: string): boolean =>
-  engineForSessionPath(path) !== undefined &&
-  getSessionRoots().some((root) => isPathWithin(realPlace(resolve(path)), realPlace(root)))
+export function isWithinSessionRoots(path: string): boolean {
+  const real = resolveRealPath(path)
+  if (real === null || engineForSessionPath(path) === undefined) return false
+  return getSessionRoots().some((root) => isPathWithin(real, resolveRealPath(root) ?? root))
+}
 
 /** The agent that wrote the session which these start options reopen or fork. */
 export function engineForBoundSession(

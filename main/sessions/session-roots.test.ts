@@ -1,4 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
   desanitizeSessionDir,
   isSessionArtifactDir,
@@ -28,6 +31,18 @@ test.each([
 ])('the agent of %s is %s', (path, engine) => {
   expect(engineForSessionPath(path)).toBe(engine)
   expect(isWithinSessionRoots(path)).toBe(engine !== undefined)
+})
+
+test('a link out of the sessions is outside, also one that leads to nothing yet', () => {
+  const home = mkdtempSync(join(tmpdir(), 'agent-'))
+  onTestFinished(() => rmSync(home, { recursive: true }))
+  vi.stubEnv('VELL_CODING_AGENT_DIR', home)
+  const sessions = join(home, 'sessions')
+  mkdirSync(sessions)
+  symlinkSync(home, join(sessions, 'out'))
+  symlinkSync(join(home, 'nothing.jsonl'), join(sessions, 'x.jsonl'))
+  const isWithin = (name: string) => isWithinSessionRoots(join(sessions, name))
+  expect(['new/y.jsonl', 'out/y.jsonl', 'x.jsonl'].map(isWithin)).toEqual([true, false, false])
 })
 
 test('a fork decides the agent before the session that is reopened', () => {

@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { BrowserWindow } from 'electron'
 import { t } from '../../shared/i18n'
 import type { ThemeFile } from '../../shared/types/themes'
-import { messageOf } from '../../shared/values'
+import { messageOf, parseJson } from '../../shared/values'
 import { check, isOptionalString, isString } from '../base/arguments'
 import { chooseExportPath, chooseFile, writeExport } from '../base/file-dialogs'
 import { handle, handleWithEvent } from '../base/handle'
@@ -51,7 +51,7 @@ async function importTheme() {
   if ((await stat(path)).size > MAX_THEME_FILE_BYTES) {
     throw new Error(t('errors.theme.fileTooLarge', { limit: MAX_THEME_FILE_BYTES }))
   }
-  const data: unknown = JSON.parse(await readFile(path, 'utf8'))
+  const data = parseJson(await readFile(path, 'utf8'))
   return { ok: true as const, theme: await saveUserTheme(themesDir(), data) }
 }
 

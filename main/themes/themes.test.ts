@@ -64,8 +64,10 @@ test('lists the readable themes of a folder and names the others', async () => {
     await writeFile(join(folder, name), JSON.stringify(data))
   }
   await writeFile(join(folder, 'broken.json'), '{')
+  // As some editors begin every file.
+  await writeFile(join(folder, 'marked.json'), `\uFEFF${JSON.stringify(OCEAN)}`)
   const { themes, warnings } = await listUserThemes(folder)
-  expect(themes.map(({ id }) => id)).toEqual(['My Theme', 'ocean'])
+  expect(themes.map(({ id }) => id)).toEqual(['My Theme', 'marked', 'ocean'])
   expect(warnings).toEqual([
     expect.stringMatching(/^broken\.json: /),
     "dark.json: id 'dark' collides with a built-in theme and was ignored",

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { tEnglish } from '../../shared/i18n'
 import { BUILTIN_THEME_IDS, SYSTEM_THEME_ID } from '../../shared/themes/builtin-themes'
 import type { ThemeEntry, ThemeList } from '../../shared/types/themes'
-import { messageOf } from '../../shared/values'
+import { messageOf, parseJson } from '../../shared/values'
 import { getGuiDataPath } from '../base/data-dir'
 import { validateThemeFile } from './theme-file'
 
@@ -17,7 +17,7 @@ export const isBuiltinId = (id: string): boolean =>
 
 async function readTheme(folder: string, fileName: string): Promise<ThemeEntry> {
   const id = basename(fileName, THEME_FILE_EXT)
-  const data: unknown = JSON.parse(await readFile(join(folder, fileName), 'utf8'))
+  const data = parseJson(await readFile(join(folder, fileName), 'utf8'))
   const file = validateThemeFile(data, tEnglish)
   if (isBuiltinId(id)) {
     throw new Error(`id '${id}' collides with a built-in theme and was ignored`)

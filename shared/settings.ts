@@ -1,3 +1,4 @@
+import { cutText } from './cut-text'
 import { DEFAULT_LANGUAGE } from './i18n/languages'
 import { SYSTEM_LANGUAGE } from './i18n/resolve-language'
 import { CHAT_WIDTHS, DEFAULT_CHAT_WIDTH, DEFAULT_SIDEBAR_WIDTH } from './layout'
@@ -85,7 +86,7 @@ const oneOf = <T>(values: readonly T[], value: unknown, fallback: T): T =>
   values.includes(value as T) ? (value as T) : fallback
 
 export function cleanSkillGroupName(name: string): string | null {
-  return name.trim().slice(0, SKILL_GROUP_NAME_MAX_LENGTH).trim() || null
+  return cutText(name.trim(), SKILL_GROUP_NAME_MAX_LENGTH).trim() || null
 }
 
 /** Keeps whole groups with ids of their own; a skill stays in the first group that has it. */

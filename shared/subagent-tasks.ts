@@ -1,3 +1,4 @@
+import { cutText } from './cut-text'
 import type { SubagentStatus, SubagentTask, TranscriptRef } from './types/workflows'
 import { isRecord } from './values'
 
@@ -34,7 +35,7 @@ export function asCount(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : undefined
 }
 
-export const cutLabel = (text: string): string => text.slice(0, MAX_LABEL_CHARS)
+export const cutLabel = (text: string): string => cutText(text, MAX_LABEL_CHARS)
 
 type ProgressFields = Pick<
   SubagentTask,

@@ -2,6 +2,7 @@ import { close, type Dirent, open, read } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { promisify } from 'node:util'
+import { cutText } from '../../shared/cut-text'
 import { foldText } from '../../shared/fold-text'
 import type { FileSearchResult } from '../../shared/types/files'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
@@ -101,7 +102,7 @@ async function findLine(path: string, wanted: string) {
       if (foldText(block).includes(wanted)) {
         const at = lines.findIndex((line) => foldText(line).includes(wanted))
         if (at >= 0) {
-          const snippet = lines[at]!.trim().slice(0, SNIPPET_LENGTH)
+          const snippet = cutText(lines[at]!.trim(), SNIPPET_LENGTH)
           return { line: lineNumber + at, snippet }
         }
       }

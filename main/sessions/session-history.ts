@@ -1,3 +1,4 @@
+import { cutText } from '../../shared/cut-text'
 import { t } from '../../shared/i18n'
 import type { AgentMessage, AgentSessionState } from '../../shared/types/agent'
 import type { DialogResult } from '../../shared/types/system'
@@ -23,7 +24,7 @@ export async function readHistoryMessages(sessionPath: string): Promise<AgentMes
 const withoutReserved = (name: string) => name.replace(/[\\/:*?"<>|]+/g, '-')
 
 export function suggestExportName(title: string, sessionId: string): string {
-  const name = withoutReserved(title).replace(/\s+/g, ' ').trim().slice(0, MAX_NAME_CHARS)
+  const name = cutText(withoutReserved(title).replace(/\s+/g, ' ').trim(), MAX_NAME_CHARS)
   return `${name || `session-${withoutReserved(sessionId)}`}.md`
 }
 

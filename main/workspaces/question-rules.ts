@@ -1,3 +1,4 @@
+import { cutText } from '../../shared/cut-text'
 import type { AskUserAnswer, AskUserOption, AskUserRequest } from '../../shared/types/agent'
 import { isRecord } from '../../shared/values'
 import { isString, isStringArray } from '../base/arguments'
@@ -13,7 +14,7 @@ const MAX_TIMEOUT_SECONDS = 600
 const DEFAULT_TIMEOUT_SECONDS = 60
 
 const shorten = (text: string, max: number) =>
-  text.length <= max ? text : `${text.slice(0, max - 1)}…`
+  text.length <= max ? text : `${cutText(text, max - 1)}…`
 
 const trimmed = (value: unknown) => (isString(value) ? value.trim() : '')
 
@@ -99,7 +100,7 @@ export function validateAskUserAnswer(
     throw new Error('invalid-selection')
   }
   const inOrder = options.filter(({ label }) => chosen.includes(label)).map(wholeLabel)
-  const text = trimmed(other).slice(0, MAX_OTHER)
+  const text = cutText(trimmed(other), MAX_OTHER)
   if (inOrder.length === 0 && !text) throw new Error('empty-answer')
   return { selected: multiSelect ? inOrder : inOrder.slice(0, 1), other: text || null }
 }

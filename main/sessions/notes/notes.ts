@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { cutText } from '../../../shared/cut-text'
 import { t } from '../../../shared/i18n'
 import type { Note, NoteInput } from '../../../shared/types/sessions'
 import { isRecord } from '../../../shared/values'
@@ -103,7 +104,7 @@ function noteFrom(value: unknown): Note | null {
   const time = (stamp: unknown) => (typeof stamp === 'number' ? stamp : 0)
   return {
     id,
-    title: isString(title) ? title : body.trim().slice(0, MAX_TITLE_LENGTH),
+    title: isString(title) ? title : cutText(body.trim(), MAX_TITLE_LENGTH),
     body,
     tags: isStringArray(tags) ? tags : [],
     scope: isString(scope) ? scope : GLOBAL_SCOPE,
@@ -126,7 +127,7 @@ function normalizeNote({ title, body, scope, tags }: NoteInput): NoteInput {
     throw new NoteValidationError(t('errors.notes.bodyTooLong', { limit: MAX_BODY_LENGTH }))
   }
   return {
-    title: trimmedTitle.slice(0, MAX_TITLE_LENGTH),
+    title: cutText(trimmedTitle, MAX_TITLE_LENGTH),
     body: trimmedBody,
     tags: normalizeTags(tags),
     scope: scope.trim() || GLOBAL_SCOPE,

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { cutText } from '../../../shared/cut-text'
 import { TEAM_SQUAD_LEAD_NAME } from '../../../shared/teams/spawn-plan'
 import type { TeamChain, TeamChainTask } from '../../../shared/types/teams'
 import { isRecord } from '../../../shared/values'
@@ -67,7 +68,7 @@ export async function createPlannedTeamTaskChain(
   const now = new Date().toISOString()
   const tasks = stages.map(({ roleId, roleName, ...stage }, at) => ({
     id: ids[at]!,
-    subject: stage.subject.trim().slice(0, MAX_SUBJECT_LENGTH) || `Stage ${at + 1}: ${roleName}`,
+    subject: cutText(stage.subject.trim(), MAX_SUBJECT_LENGTH) || `Stage ${at + 1}: ${roleName}`,
     description: stage.description.trim(),
     owner: sanitizeName(stage.owner),
     status: 'pending',

@@ -1,3 +1,4 @@
+import { cutText } from '../../../shared/cut-text'
 import type { RequestedTask } from '../../../shared/teams/plan-chain'
 import { isRecord } from '../../../shared/values'
 import type { CreatedChain } from '../folder/team-tasks'
@@ -28,7 +29,7 @@ function normalizeTeamChainTasks(raw: unknown): RequestedTask[] | null {
   if (!Array.isArray(raw) || raw.length === 0 || raw.length > MAX_TASKS) return null
   const tasks = raw.map((entry) => {
     const task = isRecord(entry) ? entry : {}
-    const text = (field: keyof RequestedTask) => trimmed(task[field]).slice(0, MAX_LENGTHS[field])
+    const text = (field: keyof RequestedTask) => cutText(trimmed(task[field]), MAX_LENGTHS[field])
     return {
       subject: text('subject'),
       description: text('description'),

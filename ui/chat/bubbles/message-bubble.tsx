@@ -1,3 +1,4 @@
+import { cutText } from '../../../shared/cut-text'
 import './bubbles.css'
 import { memo, useState } from 'react'
 import { useContextMenu } from '../../controls/context-menu'
@@ -121,7 +122,7 @@ function useThinkingExpansion(initially: boolean | undefined) {
 
 function noteBranch(prompt: string): void {
   const isCut = prompt.length > BRANCH_EXCERPT_LENGTH
-  const excerpt = prompt.slice(0, BRANCH_EXCERPT_LENGTH) + (isCut ? '...' : '')
+  const excerpt = cutText(prompt, BRANCH_EXCERPT_LENGTH) + (isCut ? '...' : '')
   const timestamp = Date.now()
   useAppStore.getState().addMessage({
     id: `branch-${timestamp}`,

@@ -1,3 +1,4 @@
+import { cutText } from '../../../shared/cut-text'
 import './cards.css'
 import { CircleQuestionMark, LoaderCircle, Send } from 'lucide-react'
 import { useRef, useState } from 'react'
@@ -101,7 +102,7 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
           aria-label={t('chat.askUser.otherLabel')}
           onChange={({ target }) => {
             hold()
-            setOtherText(target.value.slice(0, MAX_ASK_USER_OTHER_LENGTH))
+            setOtherText(cutText(target.value, MAX_ASK_USER_OTHER_LENGTH))
           }}
         />
       )}

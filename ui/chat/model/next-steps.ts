@@ -1,3 +1,4 @@
+import { cutText } from '../../../shared/cut-text'
 import { isRecord } from '../../../shared/values'
 import type { ChatMessage, ChatToolCall } from '../../model/messages/types'
 import { derived } from './derived'
@@ -52,7 +53,7 @@ function normalizeStep(value: unknown): NextStep | undefined {
   if (!label || !prompt) return undefined
   return {
     label: shorten(label, MAX_NEXT_STEP_LABEL_LENGTH),
-    prompt: prompt.slice(0, MAX_NEXT_STEP_PROMPT_LENGTH),
+    prompt: cutText(prompt, MAX_NEXT_STEP_PROMPT_LENGTH),
   }
 }
 

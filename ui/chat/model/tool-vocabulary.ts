@@ -1,3 +1,4 @@
+import { cutText } from '../../../shared/cut-text'
 import type { TextKey, Translate } from '../../../shared/i18n'
 import { baseName } from '../../../shared/paths'
 import { isRecord } from '../../../shared/values'
@@ -73,7 +74,7 @@ export function extractArg(kind: ToolKind, argumentsText: string): string | unde
 }
 
 export function shorten(text: string, length: number): string {
-  return text.length > length ? text.slice(0, length - 1) + TRUNCATION_MARK : text
+  return text.length > length ? cutText(text, length - 1) + TRUNCATION_MARK : text
 }
 
 function shownTarget(kind: ToolKind, argumentsText: string): string | undefined {

@@ -1,3 +1,4 @@
+import { cutText } from '../../../shared/cut-text'
 import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addFailure, addNotice } from '../chat/messages'
@@ -64,5 +65,5 @@ async function openWorktree(get: GetStore, sourceWorkspaceId: string, taskPrompt
 
 function taskLabel(prompt: string): string {
   const firstLine = prompt.split(/\r?\n/, 1)[0]!.trim()
-  return firstLine.slice(0, MAX_TAB_LABEL) || t('store.messages.defaultTaskLabel')
+  return cutText(firstLine, MAX_TAB_LABEL) || t('store.messages.defaultTaskLabel')
 }

@@ -6,7 +6,7 @@ import { useNow } from './ticks'
 const TICK_MS = 30_000
 
 /** The time that relative times are seen from. */
-export const NowContext = createContext(Date.now())
+const NowContext = createContext(Date.now())
 
 /** Lets the relative times within grow older while they are looked at. */
 export function PassingTime({ children }: { children: ReactNode }) {

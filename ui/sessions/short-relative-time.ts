@@ -14,5 +14,6 @@ export function formatShortRelativeTime(
   if (hours < 1) return t('sessions.time.minutes', { count: minutes })
   if (days < 1) return t('sessions.time.hours', { count: hours })
   if (days < 7) return t('sessions.time.days', { count: days })
-  return new Intl.DateTimeFormat(language).format(timestamp)
+  // Unlike a formatter of our own, this one is kept from row to row.
+  return new Date(timestamp).toLocaleDateString(language)
 }

@@ -58,7 +58,7 @@ export const updateTeamConfigFile = (
 ): Promise<TeamConfig | null> => updateSharedJson(configPath(teamDir), parseTeamConfig, update)
 
 /** Whom the application started, apart from those that the extension added by itself. */
-export const isGuiTeamMember = ({ role, meta }: TeamConfigMember): boolean =>
+const isGuiTeamMember = ({ role, meta }: TeamConfigMember): boolean =>
   role === 'worker' && meta?.source === GUI_TEAM_MEMBER_SOURCE
 
 interface Invocation {

@@ -78,7 +78,7 @@ interface SquadContext {
   idFromDirectory?: string
 }
 
-export function validateTeamSquad(squad: TeamSquad, context: SquadContext): TeamIssue[] {
+function validateTeamSquad(squad: TeamSquad, context: SquadContext): TeamIssue[] {
   return [
     ...identityIssues(squad, context.otherSquads, context.idFromDirectory),
     ...(squad.members.length === 0 ? [{ code: 'membersRequired' }] : []),

@@ -122,7 +122,6 @@ const ChatRow = memo(
             <ToolGroupBubble
               title={item.title}
               messages={item.messages}
-              onRetry={onRetry}
               hideModelHeader={hideModelHeader}
             />
           ))}

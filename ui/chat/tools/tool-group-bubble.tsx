@@ -14,7 +14,6 @@ import { groupCopyText } from './copy-text'
 interface ToolGroupBubbleProps {
   title: string
   messages: PreparedMessage[]
-  onRetry?: (messageId: string) => void
   /** The turn shows the model already. */
   hideModelHeader?: boolean
 }
@@ -22,7 +21,7 @@ interface ToolGroupBubbleProps {
 /** A run of tool activity under one line that says what was done. */
 export const ToolGroupBubble = memo(ToolGroupBubbleImpl)
 
-function ToolGroupBubbleImpl({ title, messages, onRetry, hideModelHeader }: ToolGroupBubbleProps) {
+function ToolGroupBubbleImpl({ title, messages, hideModelHeader }: ToolGroupBubbleProps) {
   const [isExpanded, setIsExpanded] = useState(false)
   const shared = useMemo(() => sharedModel(messages), [messages])
   const Chevron = isExpanded ? ChevronDown : ChevronRight
@@ -56,11 +55,7 @@ function ToolGroupBubbleImpl({ title, messages, onRetry, hideModelHeader }: Tool
               key={message.id}
               className={joinClass(messages[index - 1], message, messages[index + 1]).trim()}
             >
-              <MessageBubble
-                message={message}
-                onRetry={onRetry}
-                hideModelHeader={shared !== undefined}
-              />
+              <MessageBubble message={message} hideModelHeader={shared !== undefined} />
             </div>
           ))}
         </div>

@@ -98,7 +98,7 @@ export function parseTimestamp(raw: unknown): number {
   return Number.isNaN(date) ? Date.now() : date
 }
 
-export function extractTextContent(content: unknown): string {
+function extractTextContent(content: unknown): string {
   if (typeof content === 'string') return content
   return blocksOf(content)
     .filter((block) => block.type === 'text')

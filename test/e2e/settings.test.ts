@@ -37,6 +37,17 @@ test('edits hold at once, last with Save alone, and stay when it fails', async (
   expect(await size.inputValue()).toBe('20')
   expect(requests.filter((payload) => payload.includes('settings'))).toEqual([])
 
+  const mode = page.getByRole('button', { name: /^Ask before edits/ })
+  await mode.focus()
+  await mode.evaluate((button) => button.scrollIntoView({ block: 'end' }))
+  await page.keyboard.press('Enter')
+  const bottomOf = async (name: RegExp | string) => {
+    const box = await page.getByRole('button', { name }).boundingBox()
+    return box!.y + box!.height
+  }
+  expect(await bottomOf(/^Trusted/)).toBeLessThan(await bottomOf('Save Settings'))
+  await page.keyboard.press('Escape')
+
   const files = page.getByLabel('File tree', { exact: true })
   await files.focus()
   await page.keyboard.press('Control+B')

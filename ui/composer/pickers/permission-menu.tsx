@@ -9,6 +9,9 @@ import { useAppStore } from '../../store'
 import { selectAgentLabel } from '../../store/labels'
 import { DEFAULT_PERMISSION_MODE, getPermissionModeDescription } from './permission-modes'
 
+/** Here it opens downwards, perhaps below the edge of the view. */
+const reveal = (popup: HTMLElement | null) => popup?.scrollIntoView({ block: 'nearest' })
+
 /** What the agents may do without asking. */
 export function ComposerPermissionMenu({
   value: mode = DEFAULT_PERMISSION_MODE,
@@ -56,7 +59,7 @@ export function ComposerPermissionMenu({
         <ChevronDown className="composer-picker-chevron" />
       </button>
       {isOpen && (
-        <div className="composer-picker-popup menu">
+        <div ref={explains ? reveal : undefined} className="composer-picker-popup menu">
           <div className="composer-picker-heading">{t('composer.permissionMenu.title')}</div>
           {PERMISSION_MODES.map((option) => (
             <button

@@ -155,8 +155,17 @@ test('an older store is read again where its sessions still exist', async () => 
   expect(JSON.parse(readFileSync(join(dir, 'stats.json'), 'utf8'))).toMatchObject({ version: 2 })
 })
 
-test('a store that does not parse is set aside', async () => {
-  writeFileSync(join(dir, 'stats.json'), '{"version":2,"sess')
+const GOOD_DAY = { messages: 1, models: {}, hours: { 9: 1 } }
+const withGoneSession = (day: unknown) =>
+  JSON.stringify({ version: 2, sessions: { gone: { days: { '2026-03-30': day } } } })
+
+test.each([
+  '{"version":2,"sess',
+  withGoneSession({ ...GOOD_DAY, messages: 'many' }),
+  withGoneSession({ ...GOOD_DAY, models: { m: null } }),
+  withGoneSession({ ...GOOD_DAY, hours: { 9: '1' } }),
+])('a store that holds %s is set aside, and spoils no figure', async (text) => {
+  writeFileSync(join(dir, 'stats.json'), text)
   session('project/a.jsonl', says('2026-03-30T07:00:00Z'))
   expect((await store.computeStats(NOW)).ranges['7'].messages).toBe(1)
   await store.flush()

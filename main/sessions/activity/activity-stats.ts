@@ -14,6 +14,7 @@ import {
   activityFromFile,
   activityToFile,
   isActivityFile,
+  isWholeActivityFile,
   type SessionActivityEntry,
   type StoredActivity,
 } from './stored-activity'
@@ -144,7 +145,7 @@ export class ActivityStatsStore {
 
   private load(): Promise<StoredActivity> {
     this.loading ??= this.storeFile()
-      .read(isActivityFile)
+      .read(isActivityFile, isWholeActivityFile)
       .then((file) => {
         const { isUpgraded, ...store } = activityFromFile(file)
         this.isDirty ||= isUpgraded

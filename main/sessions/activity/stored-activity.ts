@@ -23,8 +23,22 @@ type ActivityFile = Record<string, unknown> & { sessions: Record<string, unknown
 export const isActivityFile = (value: unknown): value is ActivityFile =>
   isRecord(value) && isRecord(value.sessions)
 
+const isRecordOf = (values: unknown, isRight: (value: unknown) => boolean) =>
+  isRecord(values) && Object.values(values).every(isRight)
+
+/** Earlier versions knew no hours. */
+const isDay = (value: unknown) =>
+  isRecord(value) &&
+  Number.isFinite(value.messages) &&
+  isRecordOf(value.models ?? {}, isRecord) &&
+  isRecordOf(value.hours ?? {}, Number.isFinite)
+
 const isEntry = (value: unknown): value is SessionActivityEntry =>
-  isRecord(value) && isRecord(value.days) && Object.values(value.days).every(isRecord)
+  isRecord(value) && isRecordOf(value.days, isDay)
+
+/** Whether no entry will be left out. */
+export const isWholeActivityFile = ({ sessions }: ActivityFile): boolean =>
+  Object.values(sessions).every(isEntry)
 
 /** Earlier versions counted fewer kinds of tokens. */
 function upgraded(entry: SessionActivityEntry): SessionActivityEntry {

@@ -6,7 +6,7 @@ import { languagePickerOptions, loadedI18nEnvironment, loadI18nEnvironment } fro
 import { useSetting } from '../form'
 
 export function LanguageRow() {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const [language, draft] = useSetting('language')
   const label = t('settings.language.label')
   // So that somebody who landed in a language they can't read finds the way out.
@@ -14,9 +14,7 @@ export function LanguageRow() {
   return (
     <SettingsRow
       label={
-        i18n.language === SOURCE_LANGUAGE
-          ? label
-          : t('settings.language.labelWithEnglish', { label, english })
+        label === english ? label : t('settings.language.labelWithEnglish', { label, english })
       }
       description={t('settings.language.description')}
     >

@@ -1,4 +1,4 @@
-import { open, readdir } from 'node:fs/promises'
+import { open, readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentEngineKind } from '../../../shared/types/agent'
 import type { SkillInfo } from '../../../shared/types/extensions'
@@ -79,6 +79,8 @@ export function parseSkillFrontmatter(text: string): { name: string; description
 }
 
 async function readHead(path: string): Promise<string> {
+  // A project may hold a pipe under this name, or a link to one: reading it never ends.
+  if (!(await stat(path)).isFile()) return ''
   const file = await open(path)
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0)

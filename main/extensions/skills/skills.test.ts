@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -65,6 +66,8 @@ test('each engine finds the skills of its own folders, the project before the ho
   skill('project/.claude/skills/other/SKILL.md', 'other')
   skill('project/.claude/skills/other/deep/SKILL.md', 'deep')
   symlinkSync(join(home, '.vell'), join(cwd, '.vell/skills/linked'))
+  mkdirSync(join(cwd, '.vell/skills/endless'))
+  execFileSync('mkfifo', [join(cwd, '.vell/skills/endless/SKILL.md')])
   expect(await names('vell')).toEqual([
     'extra project',
     'loose global',

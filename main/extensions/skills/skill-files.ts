@@ -9,6 +9,8 @@ const SKILL_FILE = 'SKILL.md'
 const READ_CONCURRENCY = 16
 /** Room for any front matter; the rest of a skill is read by who asks for it. */
 const HEAD_BYTES = 64 * 1024
+/** A folder that means harm holds more; each one is a row to draw. */
+const MAX_LISTED = 1000
 
 type Source = SkillInfo['source']
 
@@ -104,7 +106,8 @@ export async function listSkills(
   const plan = skillScanPlan(cwd, engine, home)
   const files: [string, Source][] = []
   for (const [folder, source] of plan.dirs) {
-    for (const path of await skillFilesIn(folder, plan)) files.push([path, source])
+    const found = (await skillFilesIn(folder, plan)).slice(0, MAX_LISTED)
+    for (const path of found) files.push([path, source])
   }
   const byName = new Map<string, SkillInfo>()
   for (const skill of await mapWithConcurrency(files, READ_CONCURRENCY, readSkill)) {

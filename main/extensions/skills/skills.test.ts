@@ -78,6 +78,14 @@ test('each engine finds the skills of its own folders, the project before the ho
   expect(await names('qor')).toEqual(['other project', 'shared global'])
 })
 
+test('a folder that is full of skills hides none of another', async () => {
+  for (let index = 0; index < 1100; index++) skill(`project/.vell/skills/${index}.md`, `s${index}`)
+  skill('.vell/agent/skills/own.md', 'own')
+  const listed = await names('vell')
+  expect(listed).toHaveLength(1001)
+  expect(listed).toContain('own global')
+})
+
 test('the agent adds what only it knows; only a listed file can be read', async () => {
   const listed = skill('project/.vell/skills/review/SKILL.md', 'review')
   const packaged = skill('packages/pack/SKILL.md', 'pack')

@@ -72,11 +72,15 @@ function refuseForeignCopy({ state, directory }: VerdaneSkillStatus): void {
 
 async function downloadVerified({ name, sha256 }: SkillFile) {
   const mismatch = () => new Error(t('errors.verdane.skillChecksumMismatch', { file: name }))
-  const { status, bytes } = await fetchBytes(verdaneSkillFileUrl(name), {
+  const url = verdaneSkillFileUrl(name)
+  const { status, bytes } = await fetchBytes(url, {
     timeoutMs: DOWNLOAD_TIMEOUT_MS,
     maxBytes: MAX_SKILL_FILE_BYTES,
-  }).catch((error) => {
-    throw error instanceof BodyTooLargeError ? mismatch() : error
+  }).catch((cause) => {
+    if (cause instanceof BodyTooLargeError) throw mismatch()
+    // Without a network it says "fetch failed" and no more.
+    if (!(cause instanceof TypeError)) throw cause
+    throw new Error(t('errors.theme.hostUnreachable', { host: new URL(url).host }), { cause })
   })
   if (!bytes) throw new Error(t('errors.verdane.skillDownloadFailed', { file: name, status }))
   if (createHash('sha256').update(bytes).digest('hex') !== sha256) throw mismatch()

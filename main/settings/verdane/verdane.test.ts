@@ -87,6 +87,8 @@ test('the skill is updated whole, or the working copy stays as it was', async ()
   serve('LICENSE')
   const update = installVerdaneSkill(home)
   await expect(update).rejects.toThrow('LICENSE did not match its expected checksum')
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed')))
+  await expect(installVerdaneSkill(home)).rejects.toThrow('Could not reach skills.verdane.example')
   expect(readFileSync(join(directory, 'SKILL.md'), 'utf8')).toBe('older')
 
   serve()

@@ -148,3 +148,18 @@ test('rules and agent count from Save on', async () => {
     expect(engines).toEqual(['vell', 'qor'])
   })
 })
+
+test('a key that was meant for a prompt trusts no project', async () => {
+  const rules = { version: 1, rules: [{ action: 'allow', tool: '*' }] }
+  const project = createProject({ '.vell-desktop/permission-rules.json': JSON.stringify(rules) })
+  const { page } = await openApp({ ...project, settings: { openToHomeOnLaunch: false } })
+  const dialog = page.getByRole('dialog', { name: 'Trust this workspace?' })
+  await eventually(() =>
+    expect(dialog.evaluate((box) => box.contains(document.activeElement))).resolves.toBe(true),
+  )
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Space')
+  await dialog.getByRole('button', { name: 'Keep untrusted' }).click()
+  const status = await page.evaluate(() => window.vellDesktop.permissionRules.workspaceStatus())
+  expect(status).toMatchObject({ hasAllowRules: true, trusted: false })
+})

@@ -9,20 +9,29 @@ export function AppConfirmDialog() {
   const answer = useAppStore((state) => state.resolveConfirm)
 
   if (!request) return null
-  const { id, title, message, confirmLabel, cancelLabel, danger = false } = request
+  const { id, title, message, confirmLabel, cancelLabel, danger, unasked } = request
   const decline = () => answer(false)
   return (
     <DialogOverlay onBackdrop={decline}>
-      <DialogBox key={id} prompt={title ?? t('common.confirm')} onCancel={decline}>
+      <DialogBox
+        key={id}
+        unasked={unasked}
+        prompt={title ?? t('common.confirm')}
+        onCancel={decline}
+      >
         <PromptBody text={message} />
         <div className="dialog-actions">
-          <button type="button" data-autofocus={danger || undefined} onClick={decline}>
+          <button
+            type="button"
+            data-autofocus={(danger && !unasked) || undefined}
+            onClick={decline}
+          >
             {cancelLabel ?? t('common.cancel')}
           </button>
           <button
             type="button"
             className={danger ? 'danger' : 'primary'}
-            data-autofocus={!danger || undefined}
+            data-autofocus={(!danger && !unasked) || undefined}
             onClick={() => answer(true)}
           >
             {confirmLabel ?? t('common.confirm')}

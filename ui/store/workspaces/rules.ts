@@ -15,6 +15,7 @@ export async function warnAboutWorkspaceRules(get: GetStore): Promise<void> {
         message: t('store.confirm.trustWorkspaceMessage'),
         confirmLabel: t('permissionRules.trustWorkspaceButton'),
         cancelLabel: t('store.confirm.keepUntrustedLabel'),
+        unasked: true,
       })
       // By now another workspace may be the active one.
       if (trusts) await permissionRules.setWorkspaceTrust(true, path)
@@ -24,6 +25,7 @@ export async function warnAboutWorkspaceRules(get: GetStore): Promise<void> {
         message: t('store.confirm.workspaceRulesNoticeMessage'),
         confirmLabel: t('store.confirm.okLabel'),
         cancelLabel: t('common.dismiss'),
+        unasked: true,
       })
     }
     const { permissionRulesAckWorkspaces: known } = await settings.getAll()

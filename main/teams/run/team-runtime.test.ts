@@ -1,7 +1,9 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { leaderInboxPath } from '../folder/places'
 import { normalizeTeamSquad } from '../line-up/squads'
 import { writeTeamSquad } from '../line-up/stores'
 import { TEAMS_EXTENSION_ENTRY, teamsExtensionPackageDir } from '../package/package-files'
@@ -31,13 +33,16 @@ function openRuntime() {
   let finishInstall = () => {}
   let closeTab = (_runtimeId: string) => {}
   const reports: object[] = []
+  const leader = { status: 'running', sessionId: 's', workspaceId: 'w', activity: 'idle' }
+  const prompt = vi.fn(async () => null)
   const workspaceManager = {
     onSessionRuntimeStopped: (listener: typeof closeTab) => {
       closeTab = listener
     },
     onSessionRuntime: () => {},
     keepRuntimes: () => {},
-    getSessionRuntime: () => ({ status: 'running', sessionId: 's', workspaceId: 'w' }),
+    getSessionRuntime: () => leader,
+    promptSessionRuntime: prompt,
     getWorkspace: () => ({ path: dir }),
     getSessionManager: () => ({ getEngineKind: () => 'vell', sendCommand: async () => ANSWER }),
   }
@@ -58,7 +63,7 @@ function openRuntime() {
     teamPackage: { install },
   } as never)
   return {
-    ...{ runtime, install, reports },
+    ...{ runtime, install, reports, leader, prompt },
     closeTab: () => closeTab('r'),
     finishInstall: () => finishInstall(),
   }
@@ -94,5 +99,28 @@ test('a start that was stopped makes way for the next one', async () => {
   const second = runtime.start('r', SQUAD_ID)
   await first
   expect(Object.keys(await second)).toEqual(['r'])
+  await runtime.stopAll()
+})
+
+test('a leader that has ended is asked for its summary once it runs again', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { runtime, install, finishInstall, leader, prompt } = openRuntime()
+  const start = runtime.start('r', SQUAD_ID)
+  await vi.waitFor(() => expect(install).toHaveBeenCalled())
+  finishInstall()
+  await start
+  const inbox = leaderInboxPath(join(dir, 'agent/teams/s'))
+  mkdirSync(dirname(inbox), { recursive: true })
+  writeFileSync(inbox, JSON.stringify([{ from: 'scout', text: 'Done.', timestamp: '9' }]))
+  leader.status = 'stopped'
+  for (let second = 0; second < 20; second++) {
+    await vi.advanceTimersByTimeAsync(1000)
+    // As long as the team needs for the same.
+    await readFile(inbox)
+  }
+  expect(prompt).not.toHaveBeenCalled()
+  leader.status = 'running'
+  await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce(), { interval: 500, timeout: 20_000 })
   await runtime.stopAll()
 })

@@ -90,8 +90,10 @@ export class TeamRuntime {
         broadcast('event:team-member', { runtimeId, memberName, event }),
       isLeaderBusy: () => {
         const leader = workspaceManager.getSessionRuntime(runtimeId)
+        // One that has ended is asked once it runs again.
+        if (leader?.status !== 'running') return true
         const owesAnswer = workspaceManager.getSessionManager(runtimeId)?.owesAnswer ?? false
-        return leader !== null && isBusy({ activity: leader.activity, owesAnswer })
+        return isBusy({ activity: leader.activity, owesAnswer })
       },
       async promptLeader(message) {
         const refusal = await workspaceManager.promptSessionRuntime(runtimeId, message)

@@ -102,6 +102,16 @@ test('a team works through its tasks in order, reports, and ends with the applic
   expect(
     config.members.map(({ name, status }: Record<string, string>) => `${name} ${status}`),
   ).toEqual(['team-lead online', 'scout offline', 'smith online'])
+
+  // Woken again it goes on with the tasks that it had.
+  const { runtimeId } = team!
+  await page.evaluate((id) => window.vellDesktop.teamActive.stop(id), runtimeId)
+  await start(page)
+  const tasks = await page.evaluate(
+    (id) => window.vellDesktop.teamActive.getSessionTasks(id),
+    runtimeId,
+  )
+  expect(tasks).toMatchObject({ running: true, chain: { tasks: [{ id: '1' }, { id: '2' }] } })
 })
 
 const isTeammate = (pid: number) =>
@@ -115,7 +125,7 @@ async function say(page: Page, text: string) {
 }
 
 async function wake(page: Page) {
-  await page.getByRole('button', { name: 'No team' }).click()
+  await page.getByRole('button', { name: /No team|Choose a team/ }).click()
   await page.getByRole('menuitemradio', { name: 'Pair' }).click()
 }
 
@@ -239,6 +249,12 @@ test('a team is woken, given work and read along with, also after a restart', as
     .getByRole('region', { name: 'Session log' })
     .getByText('I begin with markdown')
     .waitFor()
+
+  // Woken again, the teammates have new sessions, in which nothing was said yet.
+  await wake(again.page)
+  await again.page.getByText('Team “Pair” is in this session').waitFor()
+  await again.page.getByText('No messages yet.').waitFor()
+  expect(await again.page.getByText('Could not refresh').count()).toBe(0)
 }, 180_000)
 
 test('no teammate outlives a stop, its tab or the application, even while it starts', async () => {

@@ -17,6 +17,7 @@ import { TeamStartError } from './start-error'
 import type { TeamRuntime } from './team-runtime'
 
 const UNAVAILABLE: TranscriptFetchResult = { kind: 'error', code: 'unavailable' }
+const EMPTY: TranscriptFetchResult = { kind: 'messages', messages: [], nextCursor: 0, reset: true }
 
 async function startTeam(runtime: TeamRuntime, request: unknown): Promise<TeamStartResult> {
   const { runtimeId, squadId } = isRecord(request) ? request : {}
@@ -59,10 +60,11 @@ export function registerTeamActiveHandlers({
 
   async function sessionTasks(runtimeId: string): Promise<TeamSessionTasks> {
     const team = teamRuntime.teamOf(runtimeId)?.report()
-    if (team) return { runtimeId, running: true, squadName: team.squadName, chain: team.chain }
-    const stored = await storedTeam(runtimeId)
-    const chain = stored && (await readLatestTeamTaskChain(stored.teamDir, stored.teamId))
-    return { runtimeId, running: false, squadName: null, chain }
+    const place = team ?? (await storedTeam(runtimeId))
+    // A team that was woken again goes on with what the last one left.
+    const chain =
+      team?.chain ?? (place && (await readLatestTeamTaskChain(place.teamDir, place.teamId)))
+    return { runtimeId, running: team !== undefined, squadName: team?.squadName ?? null, chain }
   }
 
   async function memberTranscript(runtimeId: string, name: string) {
@@ -70,6 +72,8 @@ export function registerTeamActiveHandlers({
     const live = team?.members.find((member) => member.name === name)?.sessionFile
     const teamDir = live ? team?.teamDir : (await storedTeam(runtimeId))?.teamDir
     if (!teamDir) return UNAVAILABLE
+    // Agents write their session from its first message on.
+    if (live && !(await exists(live))) return EMPTY
     const file = live ?? workerSessionFile(await readTeamConfigFile(teamDir), name)
     if (!file || !(await isOwnFile(file, teamDir))) return UNAVAILABLE
     return fetchLiveSessionTranscript(file)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, readFile, rm, writeFile } from 'node:fs/promises'
+import { lstat, open, readFile, rm } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 const LOCK_TIMEOUT_MS = 10_000
@@ -29,6 +29,19 @@ async function release(path: string, content: string): Promise<void> {
   if (current === content) await rm(path, { force: true }).catch(() => {})
 }
 
+/** A full disk takes the file but not its content: such a lock would stand for nobody. */
+async function create(path: string, content: string): Promise<void> {
+  const file = await open(path, 'wx')
+  try {
+    await file.writeFile(content)
+  } catch (error) {
+    await rm(path, { force: true })
+    throw error
+  } finally {
+    await file.close()
+  }
+}
+
 /** Waits for a lock that other processes heed as well. Answers how to release it. */
 export async function acquireLock(path: string): Promise<() => Promise<void>> {
   const begun = Date.now()
@@ -36,7 +49,7 @@ export async function acquireLock(path: string): Promise<() => Promise<void>> {
   const content = JSON.stringify({ pid: process.pid, createdAt, id: randomUUID() })
   for (;;) {
     try {
-      await writeFile(path, content, { flag: 'wx' })
+      await create(path, content)
       return () => release(path, content)
     } catch (cause) {
       if (codeOf(cause) !== 'EEXIST') throw cause

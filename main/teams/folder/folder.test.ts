@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -10,6 +11,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { TeamConfigMember } from '../../../shared/types/teams'
 import { acquireLock, withFileLock } from './file-lock'
@@ -58,6 +60,19 @@ test('a lock that has gone to somebody else is not released', async () => {
   writeFileSync(lock, 'theirs')
   await release()
   expect(readFileSync(lock, 'utf8')).toBe('theirs')
+})
+
+test.skipIf(process.platform === 'win32')('a full disk leaves no lock behind', () => {
+  const lock = join(dir, 'x.lock')
+  const module = pathToFileURL(join(import.meta.dirname, 'file-lock.ts')).href
+  const script = `import(${JSON.stringify(module)})
+    .then(({ acquireLock }) => acquireLock(${JSON.stringify(lock)}))
+    .then(() => console.log('locked'), ({ code }) => console.log(code))`
+  // No file may hold a byte, which for whoever writes one is the same.
+  const shell = 'ulimit -f 0 && exec "$0" --import tsx --eval "$1"'
+  const args = ['-c', shell, process.execPath, script]
+  expect(execFileSync('sh', args, { encoding: 'utf8' }).trim()).toBe('EFBIG')
+  expect(readdirSync(dir)).toEqual([])
 })
 
 const member = (name: string, change = {}): TeamConfigMember => ({

@@ -250,11 +250,13 @@ test('a team is woken, given work and read along with, also after a restart', as
     .getByText('I begin with markdown')
     .waitFor()
 
-  // Woken again, the teammates have new sessions, in which nothing was said yet.
+  // Woken again it still has its tasks, and new sessions in which nothing was said yet.
   await wake(again.page)
   await again.page.getByText('Team “Pair” is in this session').waitFor()
   await again.page.getByText('No messages yet.').waitFor()
   expect(await again.page.getByText('Could not refresh').count()).toBe(0)
+  await again.page.getByText('not running · last run').waitFor({ state: 'detached' })
+  await again.page.getByText('1/1 done').waitFor()
 }, 180_000)
 
 test('no teammate outlives a stop, its tab or the application, even while it starts', async () => {

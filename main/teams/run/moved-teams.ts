@@ -1,5 +1,7 @@
 import { getGuiDataPath } from '../../base/data-dir'
+import { exists } from '../../base/exists'
 import { readSharedList, updateSharedList } from '../folder/shared-json'
+import { sessionTeamDir } from '../team-folders'
 
 const MAX_NOTED = 500
 
@@ -20,8 +22,15 @@ export async function noteMovedTeam(sessionId: string, teamId: string): Promise<
   })
 }
 
-/** The team that moved to a session. */
-export async function movedTeam(sessionId: string): Promise<string | undefined> {
+/** The team of a session, whether or not it has ever run; null for an id that names no folder. */
+export async function teamOfSession(
+  teamsRoot: string,
+  sessionId: string,
+): Promise<{ teamId: string; teamDir: string } | null> {
+  const own = sessionTeamDir(teamsRoot, sessionId)
+  if (own && (await exists(own))) return { teamId: sessionId, teamDir: own }
   const moves = (await readSharedList(path())).filter(isMove)
-  return moves.find(([session]) => session === sessionId)?.[1]
+  const teamId = moves.find(([session]) => session === sessionId)?.[1] ?? sessionId
+  const teamDir = sessionTeamDir(teamsRoot, teamId)
+  return teamDir ? { teamId, teamDir } : null
 }

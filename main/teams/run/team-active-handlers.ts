@@ -10,9 +10,8 @@ import { fetchLiveSessionTranscript } from '../../sessions/live-transcript'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'
 import { readTeamConfigFile, workerSessionFile } from '../folder/team-config'
 import { readLatestTeamTaskChain } from '../folder/team-tasks'
-import { sessionTeamDir } from '../team-folders'
 import { currentTeamsRoot } from '../team-settings'
-import { movedTeam } from './moved-teams'
+import { teamOfSession } from './moved-teams'
 import { TeamStartError } from './start-error'
 import type { TeamRuntime } from './team-runtime'
 
@@ -49,13 +48,7 @@ export function registerTeamActiveHandlers({
   /** The folder of the session's last team, whether or not one runs. */
   async function storedTeam(runtimeId: string) {
     const sessionId = workspaceManager.getSessionRuntime(runtimeId)?.sessionId
-    if (!sessionId) return null
-    const teamsRoot = currentTeamsRoot()
-    const own = sessionTeamDir(teamsRoot, sessionId)
-    const hasOwn = own && (await exists(own))
-    const teamId = (!hasOwn && (await movedTeam(sessionId))) || sessionId
-    const teamDir = sessionTeamDir(teamsRoot, teamId)
-    return teamDir ? { teamId, teamDir } : null
+    return sessionId ? teamOfSession(currentTeamsRoot(), sessionId) : null
   }
 
   async function sessionTasks(runtimeId: string): Promise<TeamSessionTasks> {

@@ -33,6 +33,7 @@ const MEMBER_STREAM_EVENTS = new Set([
 
 export interface TeamRunInput {
   runtimeId: string
+  leaderSessionId: string
   squad: TeamSquad
   plan: TeamSquadPlan
   teamDir: string
@@ -75,7 +76,7 @@ export class TeamRun {
     const { runtimeId, squad, plan, teamDir, workspacePath } = input
     const { teamId, style = '' } = plan.config
     this.squad = squad
-    this.leaderSessionId = teamId
+    this.leaderSessionId = input.leaderSessionId
     this.snapshot = {
       runtimeId,
       squadId: squad.id,

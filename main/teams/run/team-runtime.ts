@@ -13,10 +13,11 @@ import { listTeamRoles, listTeamSquads, resolveTeamRolesDir } from '../line-up/s
 import { resolveTeamsExtensionPath } from '../package/package-files'
 import type { TeamPackageService } from '../package/team-package'
 import { teamEnv, teamEnvSources } from '../team-environment'
-import { resolveTeamsRoot, sessionTeamDir } from '../team-folders'
+import { resolveTeamsRoot } from '../team-folders'
 import { teamSettingsStore } from '../team-settings'
 import { readLeaderState } from './agent-state'
 import type { TeamChainRequest, TeamChainResponse } from './chain-request'
+import { teamOfSession } from './moved-teams'
 import { clearTeamRosterDir } from './roster'
 import { TeamStartError } from './start-error'
 import { TeamRun, type TeamRunInput } from './team-run'
@@ -133,9 +134,9 @@ export class TeamRuntime {
 
     // The tab may have been closed, or its agent restarted, while we looked.
     const { info, manager, workspacePath } = this.leaderOf(runtimeId)
-    const teamId = info.sessionId
-    const teamDir = sessionTeamDir(teamsRoot, teamId)
-    if (!teamDir) throw new TeamStartError('sessionNotReady')
+    const place = await teamOfSession(teamsRoot, info.sessionId)
+    if (!place) throw new TeamStartError('sessionNotReady')
+    const { teamId, teamDir } = place
     const sources = teamEnvSources(settings)
     const effective = (key: string) => sources.find((source) => source.key === key)?.value
     const [leader, config, hasSession] = await Promise.all([
@@ -162,7 +163,17 @@ export class TeamRuntime {
     this.leaderOf(runtimeId)
     // Their own environment file may name another folder than the one that we settled on.
     const env = { ...teamEnv(settings), VELL_TEAMS_ROOT_DIR: teamsRoot }
-    return { runtimeId, squad, plan, teamDir, workspacePath: base, engine, leader, env }
+    return {
+      runtimeId,
+      leaderSessionId: info.sessionId,
+      squad,
+      plan,
+      teamDir,
+      workspacePath: base,
+      engine,
+      leader,
+      env,
+    }
   }
 
   private async findExtension(): Promise<string> {

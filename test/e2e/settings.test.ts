@@ -21,6 +21,9 @@ test('edits hold at once, last with Save alone, and stay when it fails', async (
   const first = await openApp({ home, folder, keepHome: true, settings })
   const { page, dataDir } = first
   await openSettings(page)
+  // The view scrolls at the window's edge, also when no other was open before it.
+  const view = (await page.getByRole('region', { name: 'Settings' }).boundingBox())!
+  expect(view.x + view.width).toBe(await page.evaluate(() => innerWidth))
   await page.getByLabel('Chat Width').selectOption('full')
   await page.getByRole('button', { name: 'Chat', exact: true }).click()
   await openSettings(page)

@@ -11,6 +11,8 @@ import type { View } from '../../ui/store/views/views'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
 
+const LONG_PATH = `${'folder/'.repeat(40)}name.txt`
+
 /** The button that opens each view from the one before. */
 const VIEWS: Partial<Record<View, string | RegExp>> = {
   chat: 'Chat',
@@ -54,10 +56,32 @@ async function faultsOf(page: Page, options: RunOptions = {}): Promise<string[]>
   )
 }
 
+/** What shows no whole ring at its sides when the keys reach it. */
+const cutRings = (page: Page): Promise<string[]> =>
+  page.evaluate(() => {
+    const before = document.activeElement
+    const stops = document.querySelectorAll<HTMLElement>('button:enabled, input, select')
+    const cut = [...stops].filter((stop) => {
+      stop.focus({ focusVisible: true } as FocusOptions)
+      if (document.activeElement !== stop) return false
+      const { outlineStyle, outlineWidth, outlineOffset } = getComputedStyle(stop)
+      const beyond =
+        outlineStyle === 'none' ? 0 : parseFloat(outlineWidth) + parseFloat(outlineOffset)
+      const { left, right } = stop.getBoundingClientRect()
+      let frame = stop.parentElement
+      while (frame && getComputedStyle(frame).overflow === 'visible') frame = frame.parentElement
+      if (!frame || beyond <= 0) return false
+      const edge = frame.getBoundingClientRect().left + frame.clientLeft
+      return left - beyond < edge - 0.5 || right + beyond > edge + frame.clientWidth + 0.5
+    })
+    if (before instanceof HTMLElement) before.focus()
+    return cut.map(({ outerHTML }) => `cut focus ring: ${outerHTML.slice(0, 200)}`)
+  })
+
 test('every view is fit for a screen reader, and can be read in every theme', {
   timeout: 240_000,
 }, async () => {
-  const { home, folder } = createProject({ 'README.md': 'Hello' })
+  const { home, folder } = createProject({ 'README.md': 'Hello', [LONG_PATH]: '' })
   execFileSync('git', ['init', '--quiet', folder])
   const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
   // What fades or turns would be looked at half-way.
@@ -71,7 +95,7 @@ test('every view is fit for a screen reader, and can be read in every theme', {
   const faults: string[] = []
   const look = async (view: string) => {
     await settled(page)
-    const found = await faultsOf(page)
+    const found = [...(await faultsOf(page)), ...(await cutRings(page))]
     for (const { id, file } of BUILTIN_THEMES) {
       await page.evaluate(
         ([vars, kind]) => {
@@ -101,6 +125,14 @@ test('every view is fit for a screen reader, and can be read in every theme', {
     await page.locator(shown).first().waitFor({ state: 'hidden' })
   }
   expect(faults).toEqual([])
+
+  // Of a long path the name is in sight.
+  await page.keyboard.press('Control+g')
+  const path = page.getByRole('region', { name: 'Diff' }).getByTitle(LONG_PATH, { exact: true })
+  const [line, text] = [await path.boundingBox(), await path.locator('bdi').boundingBox()]
+  expect(text!.width).toBeGreaterThan(line!.width)
+  expect(text!.x + text!.width).toBeLessThanOrEqual(line!.x + line!.width + 1)
+  await page.keyboard.press('Control+g')
 
   // The smallest window at a zoom of 200%.
   await page.setViewportSize({ width: 400, height: 300 })

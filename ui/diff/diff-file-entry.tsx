@@ -2,6 +2,7 @@ import { ChevronRight, FileCode, SquareArrowOutUpRight, Undo2 } from 'lucide-rea
 import { memo } from 'react'
 import { visibleCode, visibleName } from '../../shared/visible-text'
 import { IconButton } from '../controls/icon-button'
+import { PathText } from '../controls/path-text'
 import { useTranslation } from '../i18n'
 import type { DiffFile } from './diff-files'
 import { type DiffLine, readDiffLines } from './diff-lines'
@@ -45,9 +46,7 @@ export function DiffFileEntry({
         <button type="button" className="quiet" aria-expanded={isExpanded} onClick={onToggle}>
           <ChevronRight className="disclosure" />
           <FileCode />
-          <span className="truncate mono" title={label}>
-            {label}
-          </span>
+          <PathText className="mono" path={label} title={label} />
           {isNew && <span className="badge success">{t('diff.newFileBadge')}</span>}
           {isDeleted && <span className="badge error">{t('diff.deletedFileBadge')}</span>}
           {added > 0 && <span className="diff-count success">+{added}</span>}

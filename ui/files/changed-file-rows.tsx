@@ -1,6 +1,7 @@
 import './changed-file-rows.css'
 import { useMemo } from 'react'
 import type { GitStatusMap } from '../../shared/types/files'
+import { PathText } from '../controls/path-text'
 import { formatGitStatus } from './git-status-tag'
 
 export const MAX_CHANGED_FILE_ROWS = 8
@@ -23,10 +24,7 @@ export function ChangedFileRows({
   return rows.map(([path, entry]) => (
     <button key={path} type="button" className="quiet changed-file" title={path} onClick={onOpen}>
       <span className="badge mono">{formatGitStatus(entry)}</span>
-      {/* Cut at its start: the name is what tells the files apart. */}
-      <span className="truncate" dir="rtl">
-        <bdi>{path}</bdi>
-      </span>
+      <PathText path={path} />
     </button>
   ))
 }

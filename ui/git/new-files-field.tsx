@@ -1,6 +1,7 @@
 import './git-dialog.css'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { useRef } from 'react'
+import { PathText } from '../controls/path-text'
 import { useTranslation } from '../i18n'
 
 /** As the style sheet has it. */
@@ -46,9 +47,7 @@ export function NewFilesField({
             return (
               <label key={key} style={{ top: start }}>
                 <input type="checkbox" checked={isChosen.has(path)} onChange={() => toggle(path)} />
-                <span className="truncate mono small" title={path}>
-                  {path}
-                </span>
+                <PathText className="mono small" path={path} title={path} />
               </label>
             )
           })}

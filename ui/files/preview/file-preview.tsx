@@ -78,8 +78,8 @@ function OpenFile({ path, relativePath, name }: PreviewTarget) {
     <section className="file-preview" aria-label={shownPath}>
       <header>
         <FileText className="file-preview-icon" />
-        <h2 className="truncate mono small" title={shownPath}>
-          {shownPath}
+        <h2 className="truncate mono small" dir="rtl" title={shownPath}>
+          <bdi>{shownPath}</bdi>
         </h2>
         {(file.showsSaved || isDirty) && (
           <span className={`badge ${file.showsSaved ? 'success' : 'warning'}`} role="status">

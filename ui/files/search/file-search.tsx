@@ -5,6 +5,7 @@ import type { FileSearchResult } from '../../../shared/types/files'
 import { openFilePreview } from '../../commands/open-file-preview'
 import { IconButton } from '../../controls/icon-button'
 import { topLayer } from '../../controls/modal-focus'
+import { PathText } from '../../controls/path-text'
 import { SearchFrame } from '../../controls/search-frame'
 import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
@@ -79,7 +80,7 @@ function SearchPanel({
       >
         <FileText />
         <span>
-          <span className="truncate">{file.relativePath}</span>
+          <PathText path={file.relativePath} />
           {file.line !== undefined && (
             <span className="truncate muted small mono">
               {t('files.search.lineSnippet', { line: file.line, snippet: file.snippet ?? '' })}

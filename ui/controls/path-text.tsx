@@ -1,0 +1,16 @@
+/** A path on one line. Cut at its start: the name is what tells files apart. */
+export function PathText({
+  path,
+  className = '',
+  title,
+}: {
+  path: string
+  className?: string
+  title?: string
+}) {
+  return (
+    <span className={`truncate ${className}`} dir="rtl" title={title}>
+      <bdi>{path}</bdi>
+    </span>
+  )
+}

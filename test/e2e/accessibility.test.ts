@@ -33,6 +33,7 @@ const OVER_CHAT: Record<string, { open: string; close: string; shown: string }> 
   diff: { open: 'Control+g', close: 'Control+g', shown: '.diff-viewer' },
   files: { open: 'Control+Shift+e', close: 'Control+Shift+e', shown: '[role="tree"]' },
   terminal: { open: 'Control+Backquote', close: 'Control+Backquote', shown: '.xterm' },
+  models: { open: 'Control+Shift+m', close: 'Escape', shown: '.model-list-option' },
   palette: { open: 'Control+k', close: 'Escape', shown: 'role=dialog' },
 }
 

@@ -32,7 +32,7 @@ export function TeamPanel() {
   const { t } = useTranslation()
   const teamTab = useAppStore((state) => state.teamTab)
   const setTeamTab = useAppStore((state) => state.setTeamTab)
-  const { id: shown, Panel } = TABS.find(({ id }) => id === teamTab) ?? TABS[0]!
+  const { id: shown, label: shownLabel, Panel } = TABS.find(({ id }) => id === teamTab) ?? TABS[0]!
   return (
     <section className="team-view" aria-label={t('workspaceTabs.team')}>
       <div role="tablist" className="team-tabs" aria-label={t('team.tabsLabel')}>
@@ -50,6 +50,8 @@ export function TeamPanel() {
           </button>
         ))}
       </div>
+      {/* The dashboard has one of its own. */}
+      {shown !== 'dashboard' && <h1 className="visually-hidden">{t(shownLabel)}</h1>}
       {/* Scrolls what is higher than itself; the editors fill it, and scroll inside. */}
       <div role="tabpanel" className="team-body">
         <Panel key={shown} />

@@ -33,7 +33,11 @@ test('a text from the chat becomes a note, which a later run puts into a prompt'
   rmSync(file, { recursive: true })
   await save.press('Enter')
   await page.getByRole('button', { name: 'Edit note' }).waitFor()
-  await page.getByTitle('View note').click()
+  const card = page.getByTitle('View note')
+  await card.press('Enter')
+  await page.getByRole('button', { name: 'Back' }).press('Enter')
+  expect(await card.evaluate((button) => button === document.activeElement)).toBe(true)
+  await card.click()
   await first.close()
 
   const { page: later } = await open(false)

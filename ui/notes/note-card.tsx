@@ -1,4 +1,5 @@
 import { Pencil, Tag, Trash2 } from 'lucide-react'
+import type { Ref } from 'react'
 import type { Note } from '../../shared/types/sessions'
 import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
@@ -14,12 +15,24 @@ export function NoteCard({
   note,
   scopeLabel,
   onRead,
+  buttonRef,
   ...actions
-}: { note: Note; scopeLabel: string; onRead: () => void } & NoteActions) {
+}: {
+  note: Note
+  scopeLabel: string
+  onRead: () => void
+  buttonRef: Ref<HTMLButtonElement>
+} & NoteActions) {
   const { t } = useTranslation()
   return (
     <li className="card note-card">
-      <button type="button" className="quiet" title={t('notes.viewNoteTitle')} onClick={onRead}>
+      <button
+        ref={buttonRef}
+        type="button"
+        className="quiet"
+        title={t('notes.viewNoteTitle')}
+        onClick={onRead}
+      >
         <span className="note-card-title">
           <strong className="truncate">{note.title}</strong>
           <ScopeBadge note={note} label={scopeLabel} />

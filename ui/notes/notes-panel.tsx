@@ -1,7 +1,7 @@
 import '../controls/page.css'
 import './notes.css'
 import { Plus, StickyNote } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import type { Note, NoteInput } from '../../shared/types/sessions'
 import { SearchField } from '../controls/search-field'
 import { type Translate, useTranslation } from '../i18n'
@@ -20,6 +20,8 @@ export function NotesPanel() {
   const draft = useAppStore((state) => state.noteDraft)
   const [query, setQuery] = useState('')
   const [readId, setReadId] = useState<string | null>(null)
+  /** Its card gets the focus back. */
+  const leftId = useRef<string | null>(null)
   const ownNotes = useMemo(() => notesOf(notes, workspace?.id), [notes, workspace?.id])
   const found = useMemo(() => findNotes(ownNotes, query), [ownNotes, query])
   const read = ownNotes.find(({ id }) => id === readId)
@@ -33,9 +35,13 @@ export function NotesPanel() {
   }
 
   if (draft) {
+    const close = () => {
+      leftId.current = draft.noteId
+      clearNoteDraft()
+    }
     const save = async (input: NoteInput) => {
       await (draft.noteId ? updateNote(draft.noteId, input) : saveNote(input))
-      clearNoteDraft()
+      close()
     }
     return (
       <NoteForm
@@ -44,7 +50,7 @@ export function NotesPanel() {
         workspaceId={workspace?.id ?? null}
         workspaceName={workspace?.name ?? null}
         onSubmit={save}
-        onCancel={clearNoteDraft}
+        onCancel={close}
       />
     )
   }
@@ -55,7 +61,10 @@ export function NotesPanel() {
       <NoteReadView
         note={read}
         scopeLabel={scopeLabel(read)}
-        onBack={() => setReadId(null)}
+        onBack={() => {
+          leftId.current = read.id
+          setReadId(null)
+        }}
         onInsert={() => insertPrompt(read.body)}
         onEdit={() => edit(read)}
         onDelete={() => deleteNote(read.id).catch(keepNote)}
@@ -85,6 +94,11 @@ export function NotesPanel() {
               key={note.id}
               note={note}
               scopeLabel={scopeLabel(note)}
+              buttonRef={(button) => {
+                if (!button || leftId.current !== note.id) return
+                leftId.current = null
+                button.focus()
+              }}
               onRead={() => setReadId(note.id)}
               onInsert={() => insertPrompt(note.body)}
               onEdit={() => edit(note)}

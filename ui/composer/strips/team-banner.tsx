@@ -19,8 +19,8 @@ export function TeamBanner({ team }: { team: TeamSnapshot }) {
   const isStarting = state === 'starting'
   return (
     <div className="team-banner">
-      {isStarting ? <LoaderCircle className="spinning" /> : <Users />}
       <span role="status" className="truncate">
+        {isStarting ? <LoaderCircle className="spinning" /> : <Users />}
         {t(isStarting ? 'team.active.bannerStarting' : 'team.active.bannerSelected', { name })}
       </span>
       <ul>

@@ -37,7 +37,7 @@ export function RoomStages({ room, agents, onOpenMember }: RoomStagesProps) {
               >
                 <TeamChainStatusIcon status={status} />
                 <span className="muted">#{id}</span>
-                <span>{name}</span>
+                <span className="truncate">{name}</span>
                 <span className="muted truncate">{subject}</span>
               </button>
             </li>

@@ -66,8 +66,15 @@ test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is o
   await keys.press('Control+Enter')
   await eventually(() => expect(told()).toEqual(['prompt go', 'steer faster']))
 
+  // A terminal leaves a low window little room above: the first command is in sight all the same.
+  await page.setViewportSize({ width: 1000, height: 600 })
+  await keys.press('Control+Backquote')
+  await page.locator('.xterm-helper-textarea:focus').waitFor()
+  await composer.focus()
   await keys.type('/')
-  await page.getByRole('listbox').waitFor()
+  const first = await page.getByRole('option').first().boundingBox()
+  expect(first!.y).toBeGreaterThan(0)
+  await keys.press('Control+Backquote')
   await hold(page, 'Escape')
   await page.getByRole('listbox').waitFor({ state: 'detached' })
   expect(await textOf(composer)).toBe('/')

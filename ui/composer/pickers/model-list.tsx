@@ -23,6 +23,7 @@ import {
 import { isImeComposing } from '../../shortcuts'
 import { useAppStore } from '../../store'
 import type { ReportedModel } from '../../store/shown/reported'
+import { fitAbove } from '../popups/fit-above'
 
 const isSameModel = (a: AgentModelRef | null | undefined, b: AgentModelRef | null | undefined) =>
   Boolean(a && b && a.id === b.id && a.provider === b.provider)
@@ -112,7 +113,7 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
   }
 
   return (
-    <div className="composer-picker-popup model-list">
+    <div ref={fitAbove} className="composer-picker-popup model-list">
       {currentModel && (
         <div className="model-list-current">
           <span className="muted small">{t('models.selector.current')}</span>

@@ -9,6 +9,7 @@ import { type TextKey, type Translate, useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { shownTeam } from '../../store/agent/teams'
 import { isOffered } from '../../store/views/offered'
+import { fitAbove } from '../popups/fit-above'
 
 const START_ERRORS: Partial<Record<TeamStartErrorCode, TextKey>> = {
   runtimeMissing: 'team.active.error.runtimeMissing',
@@ -89,6 +90,7 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
       </span>
       {isOpen && (
         <div
+          ref={fitAbove}
           className="composer-picker-popup menu"
           role="menu"
           aria-label={t('team.active.menuTitle')}

@@ -1,5 +1,6 @@
 import './popup.css'
 import { type ReactNode, useEffect, useRef } from 'react'
+import { fitAbove } from './fit-above'
 import type { OptionList } from './use-option-list'
 
 /** What the typed text can become, above the box. */
@@ -23,7 +24,7 @@ export function ComposerPopup({
     else active?.scrollIntoView({ block: 'nearest' })
   }, [activeId, index])
   return (
-    <div className="composer-popup">
+    <div ref={fitAbove} className="composer-popup">
       <div ref={options} id={id} role="listbox" aria-label={label} className="composer-popup-list">
         {children}
       </div>

@@ -6,6 +6,7 @@ import { buildMessageContextMenu } from '../../controls/text-menus'
 import { useCopy } from '../../controls/use-copy'
 import { t } from '../../i18n'
 import { useAppStore } from '../../store'
+import { wholePrompt } from '../../store/prompts/send-again'
 import type { PreparedMessage } from '../model/prepare-messages'
 import { ToolResultMessage } from '../tools/tool-result-message'
 import { AssistantMessage } from './assistant-message'
@@ -32,19 +33,23 @@ export const MessageBubble = memo(MessageBubbleImpl)
 
 function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: MessageBubbleProps) {
   const { isCopied, copy } = useCopy(COPY_FEEDBACK_MS)
-  const [isEditing, setIsEditing] = useState(false)
-  const [editContent, setEditContent] = useState(message.content)
+  const [edit, setEdit] = useState<{ before: string; text: string } | null>(null)
   const { isExpanded, toggle } = useThinkingExpansion(message.initiallyShowThinking)
   const { show, ContextMenuComponent } = useContextMenu()
 
   const handleCopy = () => void copy(message.content)
 
+  async function handleEdit() {
+    const text = await wholePrompt(useAppStore.getState, message)
+    if (text !== undefined) setEdit({ before: text, text })
+  }
+
   async function handleSaveEdit() {
-    const text = editContent.trim()
-    if (text && text !== message.content) {
+    const text = edit?.text.trim()
+    if (text && text !== edit?.before) {
       if (!(await useAppStore.getState().editAndResend(message.id, text))) return
     }
-    setIsEditing(false)
+    setEdit(null)
   }
 
   switch (message.role) {
@@ -67,16 +72,13 @@ function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: Mess
           {message.role === 'user' && (
             <UserMessage
               message={message}
-              isEditing={isEditing}
-              editContent={editContent}
-              onEditContentChange={setEditContent}
+              isEditing={edit !== null}
+              editContent={edit?.text ?? ''}
+              onEditContentChange={(text) => setEdit((current) => current && { ...current, text })}
               onCopy={handleCopy}
-              onEdit={() => {
-                setEditContent(message.content)
-                setIsEditing(true)
-              }}
+              onEdit={handleEdit}
               onSaveEdit={handleSaveEdit}
-              onCancelEdit={() => setIsEditing(false)}
+              onCancelEdit={() => setEdit(null)}
               onBranch={() => noteBranch(message.content)}
               onRetry={onRetry}
               onExport={() => exportMessage(message)}

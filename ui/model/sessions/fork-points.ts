@@ -15,33 +15,22 @@ export function normalizeForkMessages(raw: unknown): ForkPoint[] {
 }
 
 /** Aligned from the end, since a history cut short lacks its first messages. */
-function pointFor(
+export function forkPointForUserMessage(
   messages: ChatMessage[],
   messageId: string,
   points: ForkPoint[],
-  isSame: (saved: string, shown: string) => boolean,
 ): ForkPoint | null {
   const prompts = messages.filter(({ role, content }) => role === 'user' && content !== '')
   const index = prompts.findIndex(({ id }) => id === messageId)
   if (index < 0) return null
   const point = points[points.length - (prompts.length - index)]
-  return point && isSame(userWords(point.text), userWords(prompts[index]!.content)) ? point : null
+  return point && isSamePrompt(userWords(point.text), userWords(prompts[index]!.content))
+    ? point
+    : null
 }
 
-export const forkPointForUserMessage = (
-  messages: ChatMessage[],
-  messageId: string,
-  points: ForkPoint[],
-): ForkPoint | null => pointFor(messages, messageId, points, (saved, shown) => saved === shown)
-
-/** The whole words of a prompt of which the page has only the beginning. */
-export function savedPrompt(
-  messages: ChatMessage[],
-  messageId: string,
-  points: ForkPoint[],
-): string | undefined {
-  const point = pointFor(messages, messageId, points, (saved, shown) =>
-    saved.startsWith(shortenedBeginning(shown) ?? shown),
-  )
-  return point ? userWords(point.text) : undefined
+/** Of a long prompt the page has only the beginning. */
+function isSamePrompt(saved: string, shown: string): boolean {
+  const beginning = shortenedBeginning(shown)
+  return saved === shown || (beginning !== undefined && saved.startsWith(beginning))
 }

@@ -1,8 +1,9 @@
+import { userWords } from '../../../shared/planning-prompt'
 import { shortenedBeginning } from '../../../shared/shortened-text'
 import { t } from '../../i18n'
 import type { ChatMessage } from '../../model/messages/types'
 import { imagesOf } from '../../model/prompts/compose-prompt'
-import { savedPrompt } from '../../model/sessions/fork-points'
+import { forkPointForUserMessage } from '../../model/sessions/fork-points'
 import { addFailure, addNotice } from '../chat/messages'
 import { whileUserStays } from '../shown/questions'
 import type { GetStore } from '../store'
@@ -18,15 +19,24 @@ export async function sendAgain(
   await get().sendPrompt(text, imagesOf(message))
 }
 
-/** Sends an earlier prompt as it was, also one that the page shows only the beginning of. */
+/** The words of an earlier prompt, whole also where the page shows only their beginning. */
+export async function wholePrompt(
+  get: GetStore,
+  { id, content }: ChatMessage,
+): Promise<string | undefined> {
+  if (shortenedBeginning(content) === undefined) return content
+  const isStaying = whileUserStays(get)
+  await get().loadForkMessages()
+  if (!isStaying()) return undefined
+  const point = forkPointForUserMessage(get().messages, id, get().forkMessages)
+  if (point) return userWords(point.text)
+  addFailure(get, t('store.messages.editNotInSession'))
+  return undefined
+}
+
 export async function retryPrompt(get: GetStore, messageId: string): Promise<void> {
   const message = get().messages.find(({ id }) => id === messageId)
   if (message?.role !== 'user') return
-  if (shortenedBeginning(message.content) === undefined) return sendAgain(get, message)
-  const isStaying = whileUserStays(get)
-  await get().loadForkMessages()
-  if (!isStaying()) return
-  const text = savedPrompt(get().messages, messageId, get().forkMessages)
-  if (text === undefined) addFailure(get, t('store.messages.editNotInSession'))
-  else await sendAgain(get, message, text)
+  const text = await wholePrompt(get, message)
+  if (text !== undefined) await sendAgain(get, message, text)
 }

@@ -3,7 +3,7 @@ import { buildPlanningPrompt } from '../../../shared/planning-prompt'
 import { shortenText } from '../../../shared/shortened-text'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
-import { retryPrompt } from '../prompts/send-again'
+import { retryPrompt, wholePrompt } from '../prompts/send-again'
 import {
   assistant,
   held,
@@ -491,21 +491,29 @@ test('an edited prompt goes on from a named fork, once and without the old failu
   ])
 })
 
-test('a prompt of which the page shows the beginning is sent again whole, or not at all', async () => {
+test('a prompt of which the page shows the beginning is edited and sent again whole, or not at all', async () => {
   const full = `${'x'.repeat(30)} the end`
   let points = [{ entryId: 'e1', text: full }]
   const { get, set, bridge, contents } = await openStore({
     'session:get-fork-messages': () => points,
+    'session:fork': () => reply({}),
+    'session:set-name': () => reply({}),
+    'session:get-messages': () => reply({ messages: [] }),
   })
   const content = shortenText(full, 30)
   set({ messages: [{ id: 'm1', role: 'user', content, timestamp: 1 }] })
   await retryPrompt(get, 'm1')
   expect(bridge.callsTo('vell:prompt').map(([text]) => text)).toEqual([full])
 
+  set({ messages: [{ id: 'm1', role: 'user', content, timestamp: 1 }], isStreaming: false })
+  expect(await wholePrompt(get, get().messages[0]!)).toBe(full)
+  expect(await get().editAndResend('m1', 'better')).toBe(true)
+  expect(bridge.callsTo('session:fork')).toEqual([['e1']])
+
   points = []
   set({ messages: [{ id: 'm1', role: 'user', content, timestamp: 1 }] })
   await retryPrompt(get, 'm1')
-  expect(bridge.callsTo('vell:prompt')).toHaveLength(1)
+  expect(bridge.callsTo('vell:prompt')).toHaveLength(2)
   expect(contents().at(-1)).toContain('does not contain this message')
 })
 

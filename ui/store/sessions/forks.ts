@@ -2,7 +2,6 @@ import { sessionPreview, truncateTitle } from '../../../shared/session-preview'
 import type { ForkPoint } from '../../../shared/types/sessions'
 import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
-import type { ChatMessage } from '../../model/messages/types'
 import { draftOfPrompt, imagesOf } from '../../model/prompts/compose-prompt'
 import { forkPointForUserMessage, normalizeForkMessages } from '../../model/sessions/fork-points'
 import { buildLineageTree, type SessionLineageNode } from '../../model/sessions/lineage'
@@ -126,7 +125,7 @@ async function forkBefore(
     const { messages, forkMessages, sessionState } = get()
     const point = forkPointForUserMessage(messages, messageId, forkMessages)
     if (!point) throw new Error(t('store.messages.editNotInSession'))
-    const title = sessionTitleForFork(sessionState?.sessionName, messages)
+    const title = sessionTitleForFork(sessionState?.sessionName, forkMessages)
     if (!(await get().forkFrom(point.entryId))) return false
     if (title) {
       const name = truncateTitle(title, EDITED_TITLE_MAX_CHARS)
@@ -159,8 +158,8 @@ function sessionChangePrompt(change: SessionChange): {
 
 function sessionTitleForFork(
   sessionName: string | null | undefined,
-  messages: ChatMessage[],
+  points: ForkPoint[],
 ): string | null {
-  const firstPrompt = messages.find(({ role }) => role === 'user')?.content ?? ''
-  return sessionName?.trim() || sessionPreview(firstPrompt)
+  // Of a long conversation the page shows only the end.
+  return sessionName?.trim() || sessionPreview(points[0]?.text ?? '')
 }

@@ -458,13 +458,14 @@ test('what was agreed to for one session is not done to the next', async () => {
 test('an edited prompt goes on from a named fork, once and without the old failure', async () => {
   const { get, set, bridge, contents } = await openStore({
     'session:get-fork-messages': () => [
-      { entryId: 'e1', text: 'a question of more than 24 letters' },
+      { entryId: 'e0', text: 'the first of more than 24 letters' },
+      { entryId: 'e1', text: 'a question' },
     ],
     'session:fork': () => reply({}),
     'session:set-name': () => reply({}),
     'session:get-messages': () => reply({ messages: [] }),
   })
-  const content = 'a question of more than 24 letters'
+  const content = 'a question'
   const image = { kind: 'image' as const, name: 'a.png', mimeType: 'image/png', data: 'AAAA' }
   set({
     messages: [
@@ -485,7 +486,7 @@ test('an edited prompt goes on from a named fork, once and without the old failu
     'user: better',
   ])
   expect(bridge.callsTo('session:fork')).toEqual([['e1']])
-  expect(bridge.callsTo('session:set-name')).toEqual([['a question of more than … (edited)']])
+  expect(bridge.callsTo('session:set-name')).toEqual([['the first of more than 2… (edited)']])
   expect(bridge.callsTo('vell:prompt')).toEqual([
     ['better', { images: [{ type: 'image', mimeType: 'image/png', data: 'AAAA' }] }],
   ])

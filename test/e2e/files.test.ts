@@ -150,6 +150,8 @@ test('a project inside a repository shows its own changes, whoever makes them, a
   for (const key of ['Home', 'ArrowRight', 'ArrowDown', 'Enter']) await keyboard.press(key)
   const editor = page.getByRole('textbox', { name: 'src/a.txt', exact: true })
   await editor.getByText('two').waitFor()
+  writeFileSync(join(repository, 'services/api/src/a.txt'), 'two\nby another program\n')
+  await editor.getByText('by another program').waitFor()
   await editor.click()
   await keyboard.type('draft ')
 

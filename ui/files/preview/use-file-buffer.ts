@@ -28,7 +28,8 @@ export function useFileBuffer(path: string, isPdf: boolean) {
   const isAgentWorking = useAppStore((state) => state.isStreaming)
   const [content, setContent] = useState<string | null>(null)
   const [savedContent, setSavedContent] = useState<string | null>(null)
-  const [reverts, setReverts] = useState(0)
+  /** Grows whenever the disk may hold a newer text. */
+  const [readings, setReadings] = useState(0)
   const [error, setError] = useState<PreviewLoadError | null>(null)
   const [isSaving, setIsSaving] = useState(false)
   /** Grows with each save. */
@@ -42,24 +43,29 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     createDebouncedBuffer(EDITOR_INPUT_DEBOUNCE_MS, (text) => flushSync(() => setContent(text))),
   )
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a revert or a turn of the agent may bring a newer file
+  useEffect(() => window.vellDesktop.onFileChange(() => setReadings((count) => count + 1)), [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each reading and each turn of the agent may bring a newer file
   useEffect(() => {
     if (isPdf) return
     let isCurrent = true
+    const isEdited = () => typed.current !== savedContent
     window.vellDesktop.files.read(path).then(
       (text) => {
-        if (!isCurrent || typed.current !== savedContent) return
+        if (!isCurrent || isEdited()) return
         typed.current = text
         setContent(text)
         setSavedContent(text)
         setError(null)
       },
-      (failure) => isCurrent && setError(toPreviewLoadError(failure, 'readFailed')),
+      (failure) => {
+        if (isCurrent && !isEdited()) setError(toPreviewLoadError(failure, 'readFailed'))
+      },
     )
     return () => {
       isCurrent = false
     }
-  }, [path, isPdf, reverts, isAgentWorking])
+  }, [path, isPdf, readings, isAgentWorking])
 
   useEffect(() => {
     isOpen.current = true
@@ -110,7 +116,7 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     typed.current = savedContent
     setContent(savedContent)
     setEditorDirty(false)
-    setReverts((count) => count + 1)
+    setReadings((count) => count + 1)
   }
 
   return { content, savedContent, error, isSaving, showsSaved, saves, edit, save, revert }

@@ -127,12 +127,19 @@ test('a kill in mid-turn and damaged files leave session, project and settings',
   await eventually(async () => expect(await chat.getByText('All done.').count()).toBe(2))
 })
 
-test('values of a wrong type cost neither the page nor the next prompt', async () => {
+test('values of a wrong type or length cost neither the page, an answer nor the next prompt', async () => {
   const { home, folder } = createProject({}, 'garden')
   const odd = [null, 5, {}]
   const send = odd.map((toolName, index) => ({
     send: { type: 'tool_execution_start', toolCallId: `call-${index}`, toolName },
   }))
+  const question = {
+    type: 'extension_ui_request',
+    id: 'long',
+    method: 'select',
+    title: 'Which of them? '.repeat(300),
+    options: ['This one'],
+  }
   const state = { sessionName: {}, model: { provider: {}, id: [] }, thinkingLevel: {} }
   const models = [...odd, { provider: {}, id: 5 }, { provider: 'p', id: 'sound', name: {} }]
   const { page } = await openApp({
@@ -143,7 +150,10 @@ test('values of a wrong type cost neither the page nor the next prompt', async (
       on: {
         get_state: [{ reply: { data: state } }],
         get_available_models: [{ reply: { data: { models } } }],
-        prompt: [[{ run: [...send, { say: 'One.' }] }], [{ run: [{ say: 'Two.' }] }]],
+        prompt: [
+          [{ run: [...send, { say: 'One.' }] }],
+          [{ run: [{ say: 'Two.' }, { send: question }] }],
+        ],
       },
     }),
   })
@@ -156,4 +166,5 @@ test('values of a wrong type cost neither the page nor the next prompt', async (
   await page.keyboard.press('Escape')
   await say('second')
   await chat.getByText('Two.').waitFor()
+  await page.getByRole('dialog').getByRole('button', { name: 'This one' }).click()
 })

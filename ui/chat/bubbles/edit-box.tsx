@@ -1,5 +1,5 @@
 import { Send } from 'lucide-react'
-import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useComposerFocusAfter } from '../../controls/composer-focus'
 import { useTranslation } from '../../i18n'
 import { isImeComposing } from '../../shortcuts'
@@ -28,6 +28,7 @@ export function EditBox({
   const { t } = useTranslation()
   const frame = useRef<HTMLDivElement>(null)
   const box = useRef<HTMLTextAreaElement>(null)
+  const [before] = useState(text)
   useComposerFocusAfter(frame)
 
   useLayoutEffect(() => {
@@ -39,6 +40,12 @@ export function EditBox({
 
   function handleKey(event: KeyboardEvent) {
     if (isImeComposing(event.nativeEvent)) return
+    if (event.key === 'Escape') {
+      // Neither does it stop the running turn, nor is a new text lost by it.
+      event.preventDefault()
+      if (text === before) onCancel()
+      return
+    }
     if (event.key !== 'Enter' || event.shiftKey) return
     event.preventDefault()
     event.stopPropagation()

@@ -150,8 +150,12 @@ test('a project inside a repository shows its own changes, whoever makes them, a
   for (const key of ['Home', 'ArrowRight', 'ArrowDown', 'Enter']) await keyboard.press(key)
   const editor = page.getByRole('textbox', { name: 'src/a.txt', exact: true })
   await editor.getByText('two').waitFor()
-  writeFileSync(join(repository, 'services/api/src/a.txt'), 'two\nby another program\n')
+  const opened = join(repository, 'services/api/src/a.txt')
+  rmSync(opened)
+  await page.getByText('no such file').waitFor()
+  writeFileSync(opened, 'two\nby another program\n')
   await editor.getByText('by another program').waitFor()
+  await page.getByText('no such file').waitFor({ state: 'detached' })
   await editor.click()
   await keyboard.type('draft ')
 

@@ -35,8 +35,9 @@ export function useGitDiff(
       try {
         const diff = await files.getDiff(filePath)
         if (!isLatest()) return
-        // A diff of another text would mark the wrong lines.
-        const isShown = diff === '' || (await files.read(filePath)) === savedValue
+        // A diff of another text would mark the wrong lines. The file itself may be gone.
+        const onDisk = () => files.read(filePath).catch(() => null)
+        const isShown = diff === '' || (await onDisk()) === savedValue
         read = isShown ? { diff, error: null } : NOTHING
       } catch (error) {
         read = { diff: '', error: formatIpcError(error) }

@@ -5,6 +5,7 @@ import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { IconButton } from './icon-button'
 import { keepTabInside, topLayer, useModalFocus } from './modal-focus'
+import { textPieces } from './text-pieces'
 
 /**
  * Covers the window. Hidden, it keeps all that was typed into it. Only a press that begins and ends
@@ -105,7 +106,9 @@ export function DialogBox({
       onKeyDown={keepTabInside}
     >
       <div className="dialog-head">
-        <h2 id={headingId}>{heading}</h2>
+        <h2 id={headingId}>
+          <LongText text={heading} />
+        </h2>
         {hide && (
           <IconButton title={hide.title} onClick={hide.run}>
             <EyeOff />
@@ -155,7 +158,24 @@ export function PromptBody({ text = '' }: { text: string | undefined }) {
 }
 
 const DialogText = ({ text }: { text: string }) =>
-  text.trim() ? <p className="dialog-text">{text.trim()}</p> : null
+  text.trim() ? (
+    <p className="dialog-text">
+      <LongText text={text.trim()} />
+    </p>
+  ) : null
+
+/** A single line of megabytes would hold the window for seconds. */
+function LongText({ text }: { text: string }) {
+  const pieces = textPieces(text)
+  return pieces.length === 1
+    ? text
+    : pieces.map((piece, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no other identity
+        <span key={index} className="dialog-piece">
+          {piece}
+        </span>
+      ))
+}
 
 const SIGNS: Record<string, string> = { '+': 'added', '-': 'removed' }
 
@@ -164,14 +184,16 @@ function DialogCode({ code, isDiff }: { code: string; isDiff: boolean }) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll what is longer than the box
     <pre className="dialog-code" tabIndex={0}>
-      {isDiff
-        ? lines.map((line, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other identity
-            <div key={index} className={SIGNS[line.charAt(0)]}>
-              {line}
-            </div>
-          ))
-        : code}
+      {isDiff ? (
+        lines.map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other identity
+          <div key={index} className={SIGNS[line.charAt(0)]}>
+            <LongText text={line} />
+          </div>
+        ))
+      ) : (
+        <LongText text={code} />
+      )}
     </pre>
   )
 }

@@ -1,4 +1,5 @@
 import type { Html, Nodes, RootContent } from 'mdast'
+import { textPieces } from '../../controls/text-pieces'
 import { MAX_PARAGRAPH_LENGTH, TooCostlyText } from './parser-bounds'
 
 /** More cells or lines take the parser longer than a reader waits. */
@@ -17,33 +18,14 @@ const MAX_ATTEMPTS = 4
 /** Shown as it is written. */
 export const plainText = (value: string): Html => ({ type: 'html', value })
 
-const MAX_PIECE = 2000
-/** Ends at a line's end or at least between words, if there is one, and never before an accent. */
-const PIECE = new RegExp(
-  `[^]{1,${MAX_PIECE}}\\n|[^]{1,${MAX_PIECE}}\\s|[^]{${MAX_PIECE}}\\p{M}*`,
-  'uy',
-)
-
-/**
- * The same for a text of any length, in pieces that show without a gap: the browser lays out a
- * piece by itself, and what is added at the end changes only the last one.
- */
-export function plainPieces(text: string, continues: boolean): Html[] {
-  const pieces: string[] = []
-  let from = 0
-  while (text.length - from > 2 * MAX_PIECE) {
-    PIECE.lastIndex = from
-    const [piece] = PIECE.exec(text)!
-    pieces.push(piece)
-    from += piece.length
-  }
-  return [...pieces, text.slice(from)].map((piece, index) => ({
+/** The same for a text of any length, in pieces that show without a gap. */
+export const plainPieces = (text: string, continues: boolean): Html[] =>
+  textPieces(text).map((piece, index) => ({
     ...plainText(piece),
     ...((continues || index > 0) && {
       data: { hProperties: { className: ['markdown-plain', 'markdown-next'] } },
     }),
   }))
-}
 
 /**
  * Reads a text, or only what stands before a paragraph that would hold the page. Answers how much

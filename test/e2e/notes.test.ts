@@ -17,7 +17,7 @@ test('a text from the chat becomes a note, which a later run puts into a prompt'
   await page.getByRole('main').getByText('Explain the').first().click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Add message to notes' }).click()
   await page.keyboard.type('Explain')
-  await page.getByLabel('Tags').fill('#Start, start')
+  await page.getByLabel('Tags').fill('#Start, start, first')
   await page.getByRole('button', { name: 'Timeline' }).click()
   await page.getByRole('button', { name: 'Notes', exact: true }).click()
   const save = page.getByRole('button', { name: 'Save' })
@@ -37,6 +37,17 @@ test('a text from the chat becomes a note, which a later run puts into a prompt'
   await card.press('Enter')
   await page.getByRole('button', { name: 'Back' }).press('Enter')
   expect(await card.evaluate((button) => button === document.activeElement)).toBe(true)
+
+  // One that a search brings back only later leaves the keys where they are.
+  const search = page.getByPlaceholder('Search title, body, or tag')
+  await search.fill('first')
+  await page.getByRole('button', { name: 'Edit note' }).click()
+  await page.getByLabel('Tags').fill('start')
+  await save.click()
+  await card.waitFor({ state: 'detached' })
+  await search.fill('')
+  await card.waitFor()
+  expect(await search.evaluate((field) => field === document.activeElement)).toBe(true)
   await card.click()
   await first.close()
 

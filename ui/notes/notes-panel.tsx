@@ -1,7 +1,7 @@
 import '../controls/page.css'
 import './notes.css'
 import { Plus, StickyNote } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import type { Note, NoteInput } from '../../shared/types/sessions'
 import { SearchField } from '../controls/search-field'
 import { type Translate, useTranslation } from '../i18n'
@@ -25,6 +25,10 @@ export function NotesPanel() {
   const ownNotes = useMemo(() => notesOf(notes, workspace?.id), [notes, workspace?.id])
   const found = useMemo(() => findNotes(ownNotes, query), [ownNotes, query])
   const read = ownNotes.find(({ id }) => id === readId)
+  useEffect(() => {
+    // Once the list is there: a card that a search brings back later must not take the keys.
+    if (!draft && !read) leftId.current = null
+  })
   const { clearNoteDraft, deleteNote, insertPrompt, saveNote, updateNote, writeNote } =
     useAppStore.getState()
 
@@ -95,9 +99,7 @@ export function NotesPanel() {
               note={note}
               scopeLabel={scopeLabel(note)}
               buttonRef={(button) => {
-                if (!button || leftId.current !== note.id) return
-                leftId.current = null
-                button.focus()
+                if (leftId.current === note.id) button?.focus()
               }}
               onRead={() => setReadId(note.id)}
               onInsert={() => insertPrompt(note.body)}

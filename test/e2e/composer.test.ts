@@ -54,6 +54,16 @@ async function hold({ keyboard }: Page, key: string): Promise<void> {
 
 test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is open, then stops', async () => {
   const { page, keys, composer, queue, told } = await openChat(endless)
+  // A terminal leaves a low window little room above: the first command is in sight all the same.
+  await page.setViewportSize({ width: 1000, height: 600 })
+  await keys.press('Control+Backquote')
+  await page.locator('.xterm-helper-textarea:focus').waitFor()
+  await composer.focus()
+  await keys.type('/')
+  const firstCommand = page.getByRole('option').first()
+  const tabs = await page.getByRole('banner').boundingBox()
+  expect((await firstCommand.boundingBox())!.y).toBeGreaterThan(tabs!.y + tabs!.height)
+  await keys.press('Backspace')
   await keys.type('go')
   await keys.press('Enter')
   await page.getByText('Working on it.').waitFor()
@@ -66,14 +76,8 @@ test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is o
   await keys.press('Control+Enter')
   await eventually(() => expect(told()).toEqual(['prompt go', 'steer faster']))
 
-  // A terminal leaves a low window little room above: the first command is in sight all the same.
-  await page.setViewportSize({ width: 1000, height: 600 })
-  await keys.press('Control+Backquote')
-  await page.locator('.xterm-helper-textarea:focus').waitFor()
-  await composer.focus()
   await keys.type('/')
-  const first = await page.getByRole('option').first().boundingBox()
-  expect(first!.y).toBeGreaterThan(0)
+  expect((await firstCommand.boundingBox())!.y).toBeGreaterThan(0)
   await keys.press('Control+Backquote')
   await hold(page, 'Escape')
   await page.getByRole('listbox').waitFor({ state: 'detached' })

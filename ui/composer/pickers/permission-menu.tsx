@@ -7,6 +7,7 @@ import { usePopover } from '../../controls/use-popover'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { selectAgentLabel } from '../../store/labels'
+import { fitAbove } from '../popups/fit-above'
 import { DEFAULT_PERMISSION_MODE, getPermissionModeDescription } from './permission-modes'
 
 /** Here it opens downwards, perhaps below the edge of the view. */
@@ -59,7 +60,7 @@ export function ComposerPermissionMenu({
         <ChevronDown className="composer-picker-chevron" />
       </button>
       {isOpen && (
-        <div ref={explains ? reveal : undefined} className="composer-picker-popup menu">
+        <div ref={explains ? reveal : fitAbove} className="composer-picker-popup menu">
           <div className="composer-picker-heading">{t('composer.permissionMenu.title')}</div>
           {PERMISSION_MODES.map((option) => (
             <button

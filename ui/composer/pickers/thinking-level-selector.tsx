@@ -4,6 +4,7 @@ import { usePopover } from '../../controls/use-popover'
 import { useTranslation } from '../../i18n'
 import { FALLBACK_THINKING_LEVEL, thinkingLevels } from '../../model/agent-models/thinking-levels'
 import { useAppStore } from '../../store'
+import { fitAbove } from '../popups/fit-above'
 
 /** How long the model thinks. An agent that doesn't run has nothing to set. */
 export function ThinkingLevelSelector({ className = '' }: { className?: string }) {
@@ -38,7 +39,7 @@ function Selector({ className }: { className: string }) {
         <ChevronDown className="composer-picker-chevron" />
       </button>
       {isOpen && (
-        <div className="composer-picker-popup menu">
+        <div ref={fitAbove} className="composer-picker-popup menu">
           <div className="composer-picker-heading">{t('thinking.effort')}</div>
           {thinkingLevels(model).map((level, place) => (
             <button

@@ -320,9 +320,13 @@ test('a question stops counting when the user touches it', async () => {
   await card.getByText(/recommended option is used in/).waitFor()
   await card.getByRole('button', { name: /Other/ }).press('Enter')
   await card.getByText(/recommended option is used in/).waitFor({ state: 'detached' })
+  await keys.type('Straight on')
+  // In a low window the question scrolls and stays below the tabs.
+  await page.setViewportSize({ width: 1000, height: 320 })
+  const tabs = await page.getByRole('banner').boundingBox()
+  expect((await card.boundingBox())!.y).toBeGreaterThan(tabs!.y + tabs!.height)
   // Longer than it would have counted.
   await page.waitForTimeout(6000)
-  await keys.type('Straight on')
   await card.getByRole('button', { name: 'Answer' }).press('Enter')
   await page.getByText('Straight on').first().waitFor()
 })

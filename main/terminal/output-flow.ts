@@ -79,10 +79,11 @@ export class OutputFlow {
     this.acknowledge(this.outstanding)
   }
 
-  /** Drops what has not been sent. */
+  /** Drops what has not been sent. A program that is held up could not end. */
   close(): void {
     clearTimeout(this.timer)
     this.waiting = []
     this.waitingLength = 0
+    this.source.resume()
   }
 }

@@ -1,6 +1,7 @@
 import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { BridgePushes } from '../../shared/bridge/contract'
 import { eventually } from '../../test/eventually'
@@ -99,12 +100,16 @@ test('all output comes before the word that the shell has ended', async () => {
   expect((await start()).pid).not.toBe(pid)
 })
 
-test('the last output of a shell comes also while the page is behind', async () => {
-  await start()
+function holdPageUp(): void {
   isPageBehind = true
   onTestFinished(() => {
     isPageBehind = false
   })
+}
+
+test('the last output of a shell comes also while the page is behind', async () => {
+  await start()
+  holdPageUp()
   await type("head -c 1003000 /dev/zero | tr '\\0' x; sleep 0.3; echo; echo last; exit 3\r")
   await eventually(() => expect(exits).toHaveLength(1))
   expect(screen.slice(-100)).toMatch(/\nlast\r\n/)
@@ -128,6 +133,18 @@ test('a stopped shell takes its jobs along, save those meant to stay, however st
   await answer('echo waits:now:; sleep 3', /\nwaits:(now):/)
   await endAll()
   expect(isAlive(stubborn.pid)).toBe(false)
+})
+
+test('a shell that is held up by the page takes its jobs along too', async () => {
+  const { pid } = await start()
+  const job = Number(await answer('sleep 1234 & echo job:$!:', /\njob:(\d+):/))
+  holdPageUp()
+  await type('while :; do echo "$PATH"; done\r')
+  await eventually(() => expect(screen.length).toBeGreaterThan(1_000_000))
+  // Until the system holds no more for a reader either.
+  await sleep(200)
+  await request('terminal:stop', workspaceId)
+  await Promise.all([gone(pid), gone(job)])
 })
 
 test('a program is held up while the page is behind, until a new page reads', () => {

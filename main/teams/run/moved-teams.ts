@@ -22,15 +22,20 @@ export async function noteMovedTeam(sessionId: string, teamId: string): Promise<
   })
 }
 
-/** The team of a session, whether or not it has ever run; null for an id that names no folder. */
+/**
+ * The team of a session, whether or not it has ever run; null for an id that names no folder. One
+ * that moved along with a fork may run beside the session that it came from: then it is taken.
+ */
 export async function teamOfSession(
   teamsRoot: string,
   sessionId: string,
+  isTaken = (_teamId: string) => false,
 ): Promise<{ teamId: string; teamDir: string } | null> {
   const own = sessionTeamDir(teamsRoot, sessionId)
   if (own && (await exists(own))) return { teamId: sessionId, teamDir: own }
   const moves = (await readSharedList(path())).filter(isMove)
-  const teamId = moves.find(([session]) => session === sessionId)?.[1] ?? sessionId
+  const moved = moves.find(([session]) => session === sessionId)?.[1]
+  const teamId = moved === undefined || isTaken(moved) ? sessionId : moved
   const teamDir = sessionTeamDir(teamsRoot, teamId)
   return teamDir ? { teamId, teamDir } : null
 }

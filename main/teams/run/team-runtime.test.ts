@@ -7,6 +7,7 @@ import { leaderInboxPath } from '../folder/places'
 import { normalizeTeamSquad } from '../line-up/squads'
 import { writeTeamSquad } from '../line-up/stores'
 import { TEAMS_EXTENSION_ENTRY, teamsExtensionPackageDir } from '../package/package-files'
+import { noteMovedTeam } from './moved-teams'
 import { TeamRuntime } from './team-runtime'
 
 const SQUAD_ID = '0b0f6c1e-0000-4000-8000-000000000009'
@@ -99,6 +100,24 @@ test('a start that was stopped makes way for the next one', async () => {
   const second = runtime.start('r', SQUAD_ID)
   await first
   expect(Object.keys(await second)).toEqual(['r'])
+  await runtime.stopAll()
+})
+
+test('a fork goes on with the team that it took along, unless that runs beside the original', async () => {
+  const { runtime, install, finishInstall, leader } = openRuntime()
+  await noteMovedTeam('fork', 's')
+  const wake = async (runtimeId: string, sessionId: string) => {
+    leader.sessionId = sessionId
+    await runtime.start(runtimeId, SQUAD_ID)
+    return runtime.teamOf(runtimeId)!.teamId
+  }
+  const alone = wake('fork-tab', 'fork')
+  await vi.waitFor(() => expect(install).toHaveBeenCalled())
+  finishInstall()
+  expect(await alone).toBe('s')
+  await runtime.stop('fork-tab')
+  expect(await wake('r', 's')).toBe('s')
+  expect(await wake('fork-tab', 'fork')).toBe('fork')
   await runtime.stopAll()
 })
 

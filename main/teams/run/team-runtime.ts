@@ -134,7 +134,8 @@ export class TeamRuntime {
 
     // The tab may have been closed, or its agent restarted, while we looked.
     const { info, manager, workspacePath } = this.leaderOf(runtimeId)
-    const place = await teamOfSession(teamsRoot, info.sessionId)
+    const isTaken = (id: string) => [...this.teams.values()].some((team) => team.teamId === id)
+    const place = await teamOfSession(teamsRoot, info.sessionId, isTaken)
     if (!place) throw new TeamStartError('sessionNotReady')
     const { teamId, teamDir } = place
     const sources = teamEnvSources(settings)

@@ -4,6 +4,7 @@ import type { GitConveyorStatus } from '../../../shared/types/git'
 import { t } from '../../i18n'
 import { openStore, WORKSPACE } from '../../store/testing'
 import { gitStatusErrorReducer } from '../status-error'
+import { draftsOf, dropDraft, keepDrafts } from './drafts'
 import {
   commitButtons,
   commitContent,
@@ -142,4 +143,13 @@ test('a commit that leaves changes behind can not be pushed, and a push may be d
   await expect.poll(() => get().confirmRequest).not.toBeNull()
   get().resolveConfirm(false)
   expect(await outcome).toMatchObject({ isPushed: false })
+})
+
+test('a commit that ends takes its own message along, not the next one', () => {
+  keepDrafts('w', { message: 'First' })
+  keepDrafts('w', { message: 'Next' })
+  dropDraft('w', 'message', 'First')
+  expect(draftsOf('w').message).toBe('Next')
+  dropDraft('w', 'message', 'Next')
+  expect(draftsOf('w').message).toBeUndefined()
 })

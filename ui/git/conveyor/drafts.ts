@@ -21,3 +21,12 @@ export const draftsOf = (workspaceId: string): Drafts => byWorkspace.get(workspa
 export function keepDrafts(workspaceId: string, drafts: Drafts): void {
   byWorkspace.set(workspaceId, { ...draftsOf(workspaceId), ...drafts })
 }
+
+/** For what has done its work. What was written since then stays. */
+export function dropDraft<Kind extends keyof Drafts>(
+  workspaceId: string,
+  kind: Kind,
+  sent: Drafts[Kind],
+): void {
+  if (draftsOf(workspaceId)[kind] === sent) keepDrafts(workspaceId, { [kind]: undefined })
+}

@@ -4,7 +4,7 @@ import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { openExternal } from '../../open-external'
 import { withGitOperation } from '../git-lock'
-import { draftsOf, keepDrafts, PULL_REQUEST_BODY_TEMPLATE } from './drafts'
+import { draftsOf, dropDraft, keepDrafts, PULL_REQUEST_BODY_TEMPLATE } from './drafts'
 import type { PullRequestForm } from './pull-request-dialog'
 import { type ConveyorSelection, commitContent } from './rules'
 import {
@@ -110,7 +110,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
       draft.pushAfter ? 'commitPush' : 'commit',
       () => commitConveyorChanges(draft),
       ({ status: after, isPushed }) => {
-        keepDrafts(workspaceId, { message: undefined })
+        dropDraft(workspaceId, 'message', draft.message)
         const sha = shortSha(after)
         const key = isPushed
           ? 'conveyor.feedback.committedAndPushed'
@@ -118,7 +118,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
         return { message: t(key, { sha }), link: null }
       },
       (text, error) => {
-        if (error instanceof PushAfterCommitError) keepDrafts(workspaceId, { message: undefined })
+        if (error instanceof PushAfterCommitError) dropDraft(workspaceId, 'message', draft.message)
         else openCommit(draft.pushAfter, { error: text, newFiles: draft.newFiles })
       },
     )
@@ -160,7 +160,8 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
 
   function submitPullRequest({ target, branch, title, body, base }: PullRequestForm): void {
     setDialog(null)
-    keepDrafts(workspaceId, { pullRequest: { branch, title, body, base } })
+    const sent = { branch, title, body, base }
+    keepDrafts(workspaceId, { pullRequest: sent })
     void run(
       'pr',
       () => {
@@ -172,7 +173,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
         })
       },
       ({ url }) => {
-        keepDrafts(workspaceId, { pullRequest: undefined })
+        dropDraft(workspaceId, 'pullRequest', sent)
         if (url) openExternal(url)
         return { message: t('conveyor.feedback.prCreated'), link: url }
       },

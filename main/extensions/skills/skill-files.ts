@@ -92,7 +92,7 @@ async function readHead(path: string): Promise<string> {
   }
 }
 
-async function readSkill([path, source]: [string, Source]): Promise<SkillInfo | null> {
+async function readSkill(path: string, source: Source): Promise<SkillInfo | null> {
   const found = parseSkillFrontmatter(await readHead(path).catch(() => ''))
   return found && { ...found, path, source, enabled: true }
 }
@@ -104,14 +104,14 @@ export async function listSkills(
   home = homeOf(process),
 ): Promise<SkillInfo[]> {
   const plan = skillScanPlan(cwd, engine, home)
-  const files: [string, Source][] = []
-  for (const [folder, source] of plan.dirs) {
-    const found = (await skillFilesIn(folder, plan)).slice(0, MAX_LISTED)
-    for (const path of found) files.push([path, source])
-  }
   const byName = new Map<string, SkillInfo>()
-  for (const skill of await mapWithConcurrency(files, READ_CONCURRENCY, readSkill)) {
-    if (skill && !byName.has(skill.name)) byName.set(skill.name, skill)
+  for (const [folder, source] of plan.dirs) {
+    const files = await skillFilesIn(folder, plan)
+    const read = (path: string) => readSkill(path, source)
+    const skills = await mapWithConcurrency(files, READ_CONCURRENCY, read)
+    for (const skill of skills.filter((found) => found !== null).slice(0, MAX_LISTED)) {
+      if (!byName.has(skill.name)) byName.set(skill.name, skill)
+    }
   }
   return [...byName.values()]
 }

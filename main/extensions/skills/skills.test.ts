@@ -80,7 +80,12 @@ test('each engine finds the skills of its own folders, the project before the ho
 
 test('a folder that is full of skills hides none of another', async () => {
   for (let index = 0; index < 1100; index++) skill(`project/.vell/skills/${index}.md`, `s${index}`)
-  skill('.vell/agent/skills/own.md', 'own')
+  // The pages that skills refer to are no skills, however many there are.
+  mkdirSync(join(home, '.vell/agent/skills/0/pages'), { recursive: true })
+  for (let index = 0; index < 1100; index++) {
+    writeFileSync(join(home, `.vell/agent/skills/0/pages/${index}.md`), '# Page')
+  }
+  skill('.vell/agent/skills/own/SKILL.md', 'own')
   const listed = await names('vell')
   expect(listed).toHaveLength(1001)
   expect(listed).toContain('own global')

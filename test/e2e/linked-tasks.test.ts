@@ -85,6 +85,25 @@ test(
     await chip(/^api/).click()
     await page.locator('[aria-pressed="true"]', { hasText: 'api' }).waitFor()
     for (const { workPath } of repos) writeFileSync(join(workPath, 'a.txt'), 'new\n')
+
+    // A message waits for its own repository.
+    const message = page.getByLabel('Commit message')
+    const messageOf = async (name: string) => {
+      await chip(new RegExp(`^${name} .*vell/`)).click()
+      await page.locator('[aria-pressed="true"]', { hasText: name }).waitFor()
+      await page.keyboard.press('Control+g')
+      await page.getByRole('button', { name: 'Commit', exact: true }).click()
+      return message.inputValue()
+    }
+    await messageOf('api')
+    await message.fill('Of the api')
+    await page.keyboard.press('Control+g')
+    expect(await messageOf('app')).toBe('')
+    await page.keyboard.press('Control+g')
+    expect(await messageOf('api')).toBe('Of the api')
+    await dialog.getByRole('button', { name: 'Cancel' }).click()
+    await page.keyboard.press('Control+g')
+
     gh.fail('pr create --repo acme/api', 'no right to do that')
     await page.getByRole('button', { name: 'Ship all' }).click()
     await page.getByLabel('Commit message').fill('Check out anew')

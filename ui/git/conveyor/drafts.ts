@@ -13,20 +13,20 @@ interface Drafts {
   pullRequest?: PullRequestDraft
 }
 
-const byWorkspace = new Map<string, Drafts>()
+const byFolder = new Map<string, Drafts>()
 
-/** What was written, until it has done its work or is cancelled. */
-export const draftsOf = (workspaceId: string): Drafts => byWorkspace.get(workspaceId) ?? {}
+/** What was written for a repository, until it has done its work or is cancelled. */
+export const draftsOf = (folder: string): Drafts => byFolder.get(folder) ?? {}
 
-export function keepDrafts(workspaceId: string, drafts: Drafts): void {
-  byWorkspace.set(workspaceId, { ...draftsOf(workspaceId), ...drafts })
+export function keepDrafts(folder: string, drafts: Drafts): void {
+  byFolder.set(folder, { ...draftsOf(folder), ...drafts })
 }
 
 /** For what has done its work. What was written since then stays. */
 export function dropDraft<Kind extends keyof Drafts>(
-  workspaceId: string,
+  folder: string,
   kind: Kind,
   sent: Drafts[Kind],
 ): void {
-  if (draftsOf(workspaceId)[kind] === sent) keepDrafts(workspaceId, { [kind]: undefined })
+  if (draftsOf(folder)[kind] === sent) keepDrafts(folder, { [kind]: undefined })
 }

@@ -96,7 +96,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     setDialog({
       kind: 'commit',
       ...content,
-      message: draftsOf(workspaceId).message ?? (isSuggested ? suggested.current!.message : ''),
+      message: draftsOf(folder).message ?? (isSuggested ? suggested.current!.message : ''),
       pushAfter,
       error: failed?.error ?? null,
     })
@@ -105,12 +105,13 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
   function submitCommit(draft: CommitDraft): void {
     setDialog(null)
     suggested.current = null
-    keepDrafts(workspaceId, { message: draft.message })
+    const { folder } = draft.target
+    keepDrafts(folder, { message: draft.message })
     void run(
       draft.pushAfter ? 'commitPush' : 'commit',
       () => commitConveyorChanges(draft),
       ({ status: after, isPushed }) => {
-        dropDraft(workspaceId, 'message', draft.message)
+        dropDraft(folder, 'message', draft.message)
         const sha = shortSha(after)
         const key = isPushed
           ? 'conveyor.feedback.committedAndPushed'
@@ -118,7 +119,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
         return { message: t(key, { sha }), link: null }
       },
       (text, error) => {
-        if (error instanceof PushAfterCommitError) dropDraft(workspaceId, 'message', draft.message)
+        if (error instanceof PushAfterCommitError) dropDraft(folder, 'message', draft.message)
         else openCommit(draft.pushAfter, { error: text, newFiles: draft.newFiles })
       },
     )
@@ -145,7 +146,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     setActionError(null)
     const target: GitTarget = { workspaceId, folder: now.folder }
     const { branch } = now
-    const written = draftsOf(workspaceId).pullRequest
+    const written = draftsOf(now.folder).pullRequest
     const draft =
       written?.branch === branch
         ? written
@@ -161,7 +162,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
   function submitPullRequest({ target, branch, title, body, base }: PullRequestForm): void {
     setDialog(null)
     const sent = { branch, title, body, base }
-    keepDrafts(workspaceId, { pullRequest: sent })
+    keepDrafts(target.folder, { pullRequest: sent })
     void run(
       'pr',
       () => {
@@ -173,7 +174,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
         })
       },
       ({ url }) => {
-        dropDraft(workspaceId, 'pullRequest', sent)
+        dropDraft(target.folder, 'pullRequest', sent)
         if (url) openExternal(url)
         return { message: t('conveyor.feedback.prCreated'), link: url }
       },
@@ -184,20 +185,22 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
   /** The dialog goes with its project or pane; what was written in it waits for the next one. */
   function editDialog(edited: Dialog): void {
     setDialog(edited)
+    const { folder } = edited.target
     if (edited.kind === 'commit') {
       const { message } = edited
       const isWritten = message !== '' && message !== suggested.current?.message
-      keepDrafts(workspaceId, { message: isWritten ? message : undefined })
+      keepDrafts(folder, { message: isWritten ? message : undefined })
     } else {
       const { branch, title, body, base } = edited
-      keepDrafts(workspaceId, { pullRequest: { branch, title, body, base } })
+      keepDrafts(folder, { pullRequest: { branch, title, body, base } })
     }
   }
 
   function closeDialog(): void {
     setDialog(null)
-    const isCommit = dialog?.kind === 'commit'
-    keepDrafts(workspaceId, isCommit ? { message: undefined } : { pullRequest: undefined })
+    if (!dialog) return
+    const isCommit = dialog.kind === 'commit'
+    keepDrafts(dialog.target.folder, isCommit ? { message: undefined } : { pullRequest: undefined })
   }
 
   return {

@@ -6,19 +6,22 @@ import { RichText } from './rich-text'
 afterEach(() => i18n.changeLanguage('en'))
 
 function Probe() {
-  return <p>{useTranslation().t('common.save')}</p>
+  const { t, language } = useTranslation()
+  return <p lang={language}>{t('common.save')}</p>
 }
 
-test('components show texts in the current language', () => {
+test('texts are in the current language, dates and numbers in that of the texts', () => {
   const draw = () =>
     renderToStaticMarkup(
       <I18nProvider>
         <Probe />
       </I18nProvider>,
     )
-  expect(draw()).toBe('<p>Save</p>')
+  expect(draw()).toBe('<p lang="en">Save</p>')
+  i18n.changeLanguage('zh-Hans')
+  expect(draw()).toBe('<p lang="en">Save</p>')
   i18n.changeLanguage('en-XA')
-  expect(draw()).toBe('<p>[Šáṽé ~~]</p>')
+  expect(draw()).toBe('<p lang="en-XA">[Šáṽé ~~]</p>')
 })
 
 test('markup of a text becomes elements, markup in a value stays text', () => {

@@ -3,13 +3,12 @@ import {
   BUNDLED_LANGUAGES,
   DEFAULT_LANGUAGE,
   i18n,
-  NAMESPACE,
   PSEUDO_LANGUAGE,
-  SOURCE_LANGUAGE,
   t,
 } from '../shared/i18n'
 import { resolveLanguage, SYSTEM_LANGUAGE } from '../shared/i18n/resolve-language'
 import type { I18nEnvironment } from '../shared/types/system'
+import { textLanguage } from './i18n'
 
 const BOOT_LANGUAGE_STORAGE_KEY = 'vell-desktop.boot-language'
 
@@ -38,11 +37,8 @@ function rememberBootLanguage(code: string): void {
 function showLanguage(code: string): void {
   if (code !== i18n.language) void i18n.changeLanguage(code)
   // Of English texts under a Turkish page the browser would make capitals like "SESSİONS".
-  document.documentElement.lang = hasTexts(code) ? code : SOURCE_LANGUAGE
+  document.documentElement.lang = textLanguage(code)
 }
-
-const hasTexts = (code: string) =>
-  Object.keys(i18n.getResourceBundle(code, NAMESPACE) ?? {}).length > 0
 
 export function applyBootLanguage(): void {
   showLanguage(readBootLanguage())
@@ -86,7 +82,7 @@ function languageNativeName(code: string): string {
 
 function languageNameInInterface(code: string): string | undefined {
   try {
-    const names = new Intl.DisplayNames(i18n.language, { type: 'language', fallback: 'none' })
+    const names = new Intl.DisplayNames(textLanguage(), { type: 'language', fallback: 'none' })
     return names.of(code)
   } catch {
     return undefined
@@ -104,7 +100,7 @@ export function languageOptionLabel(code: string): string {
 export function languagePickerOptions(environment: I18nEnvironment): LanguageOption[] {
   const available = availableLanguages(environment.pseudoLanguageEnabled)
   const system = resolveLanguage(SYSTEM_LANGUAGE, environment.systemLanguages, available)
-  const { compare } = new Intl.Collator(i18n.language)
+  const { compare } = new Intl.Collator(textLanguage())
   return [
     {
       value: SYSTEM_LANGUAGE,

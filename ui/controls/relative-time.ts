@@ -1,4 +1,4 @@
-import { i18n, t } from '../i18n'
+import { t, textLanguage } from '../i18n'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -29,9 +29,7 @@ function formatsOf(language: string): Formats {
 export function formatRelativeTime(timestamp: number, now: number): string {
   const diff = now - timestamp
   if (diff < JUST_NOW_LIMIT) return t('time.justNow')
-  // In a language without texts yet, the phrases would stand alone amid English.
-  const { usedLng } = i18n.t('time.justNow', { returnDetails: true })
-  const { date, relative } = formatsOf(usedLng)
+  const { date, relative } = formatsOf(textLanguage())
   if (diff >= RELATIVE_DAYS_LIMIT) return date.format(timestamp)
   const ago = (count: number, unit: Intl.RelativeTimeFormatUnit) =>
     relative.format(-Math.floor(count), unit)

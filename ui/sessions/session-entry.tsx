@@ -26,7 +26,7 @@ export function SessionEntry({
   showEngineTag: boolean
   onSelect: () => void
 }) {
-  const { t, i18n } = useTranslation()
+  const { t, language } = useTranslation()
   const { sessionId } = session
   const isArchived = useAppStore((state) => sessionId in state.archivedSessions)
   const runtime = useRuntimeOf(session)
@@ -79,7 +79,7 @@ export function SessionEntry({
         </span>
       )}
       <span className="muted small">
-        {formatShortRelativeTime(session.lastModified, t, i18n.language)}
+        {formatShortRelativeTime(session.lastModified, t, language)}
       </span>
       {isArchived && <span className="badge">{t('sessions.archivedBadge')}</span>}
       {isActive && <span className="badge info">{t('sessions.activeBadge')}</span>}

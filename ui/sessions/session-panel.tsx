@@ -248,7 +248,7 @@ function GroupHeader({
   sessions: SessionGroup['sessions']
   isCurrent: boolean
 }) {
-  const { t, i18n } = useTranslation()
+  const { t, language } = useTranslation()
   const newest = sessions[0]!
   return (
     <>
@@ -264,7 +264,7 @@ function GroupHeader({
         </span>
       </span>
       <span className="muted small">
-        {formatShortRelativeTime(newest.lastModified, t, i18n.language)}
+        {formatShortRelativeTime(newest.lastModified, t, language)}
       </span>
     </>
   )

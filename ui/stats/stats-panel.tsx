@@ -23,7 +23,7 @@ const NOTHING = '—'
 
 /** How much the user has worked with the agents; nothing at all before the first message. */
 export function StatsPanel() {
-  const { t, i18n } = useTranslation()
+  const { t, language } = useTranslation()
   const stats = useStats()
   const [tab, setTab] = useState<keyof typeof TABS>('overview')
   const [range, setRange] = useState<ActivityRangeKey>('365')
@@ -44,7 +44,7 @@ export function StatsPanel() {
               aria-pressed={name === tab}
               onClick={() => setTab(name as keyof typeof TABS)}
             >
-              {capitalised(t(label), i18n.language)}
+              {capitalised(t(label), language)}
             </button>
           ))}
         </div>
@@ -94,11 +94,11 @@ function useStats(): ActivityStats | null {
 }
 
 function Overview({ summary }: { summary: ActivityRangeSummary }) {
-  const { t, i18n } = useTranslation()
+  const { t, language } = useTranslation()
   const { sessions, messages, totalTokens, activeDays, peakHour, models } = summary
-  const grouped = new Intl.NumberFormat(i18n.language)
+  const grouped = new Intl.NumberFormat(language)
   const days = (count: number) => t('stats.overview.streakDays', { count })
-  const hour = peakHour === null ? NOTHING : formatHour(peakHour, i18n.language)
+  const hour = peakHour === null ? NOTHING : formatHour(peakHour, language)
   return (
     <dl className="stats-cards">
       <StatCard label={t('stats.overview.sessionsLabel')} value={grouped.format(sessions)} />

@@ -10,8 +10,8 @@ const LOWEST_BAR = 2
 
 /** The tokens of a range over time, stacked by model. */
 export function TokenChart({ days, colors }: { days: ActivityDay[]; colors: ModelColors }) {
-  const { t, i18n } = useTranslation()
-  const buckets = useMemo(() => bucketTokens(days, i18n.language), [days, i18n.language])
+  const { t, language } = useTranslation()
+  const buckets = useMemo(() => bucketTokens(days, language), [days, language])
   if (buckets.length === 0) {
     return <p className="token-chart-empty muted">{t('stats.tokenChart.empty')}</p>
   }

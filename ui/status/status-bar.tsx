@@ -89,12 +89,12 @@ function WaitingElsewhere() {
 }
 
 function SessionFigures() {
-  const { t, i18n } = useTranslation()
+  const { t, language } = useTranslation()
   const usage = useAppStore((state) => state.sessionStats?.contextUsage)
   const cost = useAppStore((state) => state.sessionStats?.cost ?? 0)
   const isCompacting = useAppStore((state) => state.sessionState?.isCompacting === true)
   const compactContext = useAppStore((state) => state.compactContext)
-  const grouped = (count: number) => new Intl.NumberFormat(i18n.language).format(count)
+  const grouped = (count: number) => new Intl.NumberFormat(language).format(count)
   return (
     <>
       {usage && (

@@ -98,16 +98,16 @@ function Branches() {
 }
 
 function AgentLog() {
-  const { t, i18n } = useTranslation()
+  const { t, language } = useTranslation()
   // Making one takes a millisecond, which hundreds of entries would each add.
   const clock = useMemo(
     () =>
-      new Intl.DateTimeFormat(i18n.language, {
+      new Intl.DateTimeFormat(language, {
         hour: '2-digit',
         minute: '2-digit',
         second: '2-digit',
       }),
-    [i18n.language],
+    [language],
   )
   const events = useAppStore((state) => state.timelineEvents)
   const clearTimeline = useAppStore((state) => state.clearTimeline)

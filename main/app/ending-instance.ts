@@ -27,9 +27,11 @@ export function waitForEndingInstance(dataDir: string): void {
   const clock = new Int32Array(new SharedArrayBuffer(4))
   try {
     const pid = Number.parseInt(readFileSync(path, 'utf8'), 10)
-    const deadline = statSync(path).mtimeMs + LONGEST_QUIT_MS
+    const announcedAt = statSync(path).mtimeMs
+    // Either way: a clock set back since then must not make it a quit of hours.
+    const isRecent = () => Math.abs(Date.now() - announcedAt) < LONGEST_QUIT_MS
     // Nothing else runs yet that could be held up.
-    while (pid > 0 && isRunning(pid) && Date.now() < deadline) Atomics.wait(clock, 0, 0, POLL_MS)
+    while (pid > 0 && isRunning(pid) && isRecent()) Atomics.wait(clock, 0, 0, POLL_MS)
     rmSync(path, { force: true })
   } catch {
     // None has left word.

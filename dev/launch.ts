@@ -94,6 +94,8 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
         VELL_DESKTOP_USER_DATA_DIR: dataDir,
         VELL_DESKTOP_WORKSPACE: options.folder ?? '',
         VELL_SHELL_DEBUG_PORT: '0',
+        // No process ends before its last look-up of a name, and a busy name server loses some.
+        RES_OPTIONS: 'timeout:1 attempts:1',
         ...options.env,
       },
     },

@@ -1,5 +1,6 @@
-import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { app } from 'electron'
 import { processExists } from '../base/processes'
 
 const FILE_NAME = 'quitting.pid'
@@ -9,11 +10,18 @@ const POLL_MS = 50
 
 /** Leaves word that this instance opens no window any more. */
 export function announceQuit(dataDir: string): void {
+  const path = join(dataDir, FILE_NAME)
   try {
-    writeFileSync(join(dataDir, FILE_NAME), String(process.pid))
+    writeFileSync(path, String(process.pid))
   } catch {
     // The next start then finds a running instance, and has to be repeated.
+    return
   }
+  // All is done then, but the system keeps the process until its last look-up of a name is answered.
+  process.once('exit', () => {
+    app.releaseSingleInstanceLock()
+    rmSync(path, { force: true })
+  })
 }
 
 function isRunning(pid: number): boolean {
@@ -31,7 +39,9 @@ export function waitForEndingInstance(dataDir: string): void {
     // Either way: a clock set back since then must not make it a quit of hours.
     const isRecent = () => Math.abs(Date.now() - announcedAt) < LONGEST_QUIT_MS
     // Nothing else runs yet that could be held up.
-    while (pid > 0 && isRunning(pid) && isRecent()) Atomics.wait(clock, 0, 0, POLL_MS)
+    while (pid > 0 && existsSync(path) && isRunning(pid) && isRecent()) {
+      Atomics.wait(clock, 0, 0, POLL_MS)
+    }
     rmSync(path, { force: true })
   } catch {
     // None has left word.

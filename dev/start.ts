@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { canSandbox } from '../bin/sandbox.js'
 import { findChromium, NO_CHROMIUM } from '../shell/find-chromium.js'
@@ -14,8 +14,8 @@ const args = process.argv.slice(2)
 const isDev = args.includes('--dev')
 const typed = args.find((arg) => !arg.startsWith('-'))
 const folder = typed && typedPath(typed)
-if (folder && !existsSync(folder)) {
-  console.error(`Error: Path does not exist: ${folder}`)
+if (folder && !statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
+  console.error(`No folder: ${folder}`)
   process.exit(1)
 }
 

@@ -74,6 +74,15 @@ test('each project has a shell of its own, which lives on unseen and ends with t
   await terminal.locator('.xterm').click()
   expect(Number(await answer('echo $$'))).toBe(shell)
 
+  // While nobody types, the cursor keeps still.
+  const blinking = () =>
+    page.evaluate(
+      () => document.getAnimations().filter((one) => one.playState === 'running').length,
+    )
+  await eventually(() => expect(blinking()).resolves.toBe(1))
+  await page.evaluate(() => document.documentElement.classList.add('caret-rests'))
+  expect(await blinking()).toBe(0)
+
   // The shell knows how much is seen of it.
   const rows = () => terminal.locator('.xterm-rows > div').count()
   const small = await rows()

@@ -25,9 +25,11 @@ export function moveInSteps(): void {
     if (wantsRest.matches || document.hidden) return
     const step = Math.round(Date.now() / STEP_MS) % ROUND
     const isFullSecond = step % STEPS_A_SECOND === 0
+    // Behind a dialog each step has the whole window blurred anew, for as long as that waits.
+    const view = document.querySelector('.dialog-overlay') ? 'dialog' : 'main, dialog'
     for (const element of moving) {
       // What stands around the view is seen from the corner of the eye: it keeps the seconds.
-      if (isFullSecond || element.closest('main, dialog')) {
+      if (isFullSecond || element.closest(view)) {
         element.style.setProperty('--step', String(step))
       }
     }

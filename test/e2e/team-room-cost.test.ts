@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { settled } from '../../dev/conversation'
 import { buildRoom, handoffBetween } from '../../ui/teams/room/model/room-model'
 import type { createTeamRoomScene } from '../../ui/teams/room/scene/room-scene'
+import { eventually } from '../eventually'
 import { openApp } from './app'
 import { saveTeam } from './live-team'
 import { colorsAt, watchRoom } from './room-probe'
@@ -98,8 +99,29 @@ async function typingTime(page: Page): Promise<number> {
   return [...quick, ...slow].sort((a, b) => a - b)[Math.floor(text.length / 2)]!
 }
 
-test('typing over the room is as quick as elsewhere', { timeout: 120_000 }, async () => {
+/** How many frames the page asks for in half a second. */
+const framesAsked = (page: Page) =>
+  page.evaluate(async () => {
+    const { requestAnimationFrame } = window
+    let count = 0
+    window.requestAnimationFrame = (callback) => {
+      count++
+      return requestAnimationFrame(callback)
+    }
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    window.requestAnimationFrame = requestAnimationFrame
+    return count
+  })
+
+test('an empty room rests, and typing over a full one is as quick as elsewhere', {
+  timeout: 120_000,
+}, async () => {
   const { page } = await openApp({ env: { VELL_SHELL_SOFTWARE_3D: '1' } })
+  await page.getByRole('button', { name: 'Team', exact: true }).first().click()
+  await page.getByRole('img', { name: /0 teammates/ }).waitFor()
+  await eventually(async () => expect(await framesAsked(page)).toBe(0))
+  await page.getByRole('button', { name: 'Home', exact: true }).first().click()
+
   await saveTeam(page, 'Pair', ROLES.slice(0, 2))
   const squadId = await saveTeam(page, 'Crew', ROLES)
   await page.getByRole('button', { name: 'Team', exact: true }).first().click()

@@ -4,6 +4,8 @@ import type { TeamRoomScene } from './room-scene'
 const SLOW_FRAME_MS = 40
 /** Longer than from one key to the next. */
 const TYPING_REST_MS = 500
+/** How often a still room is asked whether something moves: each frame would cost what a drawn one does. */
+const STILL_MS = 50
 
 /**
  * Draws the room again and again. Where that is slow, all else that the page draws waits for it: then
@@ -16,9 +18,14 @@ export function startDrawLoop(scene: TeamRoomScene, canvas: HTMLCanvasElement): 
   let isSlow = false
   let restUntil = 0
   let request = requestAnimationFrame(tick)
+  let timer: ReturnType<typeof setTimeout> | undefined
 
   function tick() {
-    request = requestAnimationFrame(tick)
+    if (draw() === 'still') timer = setTimeout(tick, STILL_MS)
+    else request = requestAnimationFrame(tick)
+  }
+
+  function draw(): 'still' | undefined {
     if (document.hidden) {
       drawing = null
       return
@@ -33,7 +40,8 @@ export function startDrawLoop(scene: TeamRoomScene, canvas: HTMLCanvasElement): 
       isSlow = took > SLOW_FRAME_MS
       if (isSlow) restUntil = Math.max(restUntil, now + took)
     }
-    if (now < restUntil || !scene.frame((now - start) / 1000)) return
+    if (now < restUntil) return
+    if (!scene.frame((now - start) / 1000)) return 'still'
     drawing = { since: now, done: gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0) }
     gl.flush()
   }
@@ -46,6 +54,7 @@ export function startDrawLoop(scene: TeamRoomScene, canvas: HTMLCanvasElement): 
   window.addEventListener('keydown', onKey, true)
   return () => {
     cancelAnimationFrame(request)
+    clearTimeout(timer)
     window.removeEventListener('keydown', onKey, true)
   }
 }

@@ -102,8 +102,11 @@ export function splitGitDiff(diff: string): string[] {
 
 // A line ends at a line feed only; the pattern's own line mode would also stop at a CR inside one.
 const SPECIAL_MODE = `(?:${SYMLINK_MODE}|${SUBMODULE_MODE})(?=\\n|$)`
+/** In the head of a patch: a discard would leave the file in conflict, and out of sight. */
+export const UNMERGED_LINE = 'unmerged'
 const UNDISCARDABLE_LINE = new RegExp(
   [
+    `\\n${UNMERGED_LINE}\\n`,
     '\\nBinary files ',
     '\\nGIT binary patch(?=\\n|$)',
     `\\n[a-z][a-z ]* mode ${SPECIAL_MODE}`,

@@ -310,6 +310,7 @@ test('a file in conflict is among the changes, with its markers', async () => {
   const [a = '', b] = await patchesOf(service)
   expect(a.endsWith('\n-a\n+changed\n')).toBe(true)
   expect(b).toContain('+<<<<<<< HEAD\n ours\n+=======\n+theirs\n')
+  await expect(service.discardFileDiff([b!])).rejects.toThrow('cannot be discarded here')
   await service.discardFileDiff([a])
   expect(readFileSync(join(dir, 'a.txt'), 'utf8')).toBe('a\n')
 })

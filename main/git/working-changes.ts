@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { gitDiffArgs } from '../../shared/git-diff'
+import { gitDiffArgs, UNMERGED_LINE } from '../../shared/git-diff'
 import { quoteGitPath } from '../../shared/git-paths'
 import { type Translate, t, tEnglish } from '../../shared/i18n'
 import type { GitStatusEntry } from '../../shared/types/files'
@@ -19,7 +19,7 @@ const LIST_UNTRACKED = ['ls-files', '--others', '--exclude-standard', '-z']
 const IS_CHECKOUT = ['rev-parse', '--is-inside-work-tree']
 /** Files in conflict are compared with our side; else git writes of them in a form of its own. */
 const AS_PLAIN_DIFF = '--ours'
-const UNMERGED_NOTE = /(?:^|\n)\* Unmerged path [^\n]*/g
+const UNMERGED_NOTE = /(^|\n)\* Unmerged path [^\n]*(?:\n(diff --git [^\n]*))?/g
 const STATUS_UNCHANGED = ' '
 const STATUS_UNTRACKED = '?'
 const FILES_AT_ONCE = 16
@@ -190,7 +190,11 @@ export function readUnstagedDiff(
       readUntrackedDiffs(folder, pathspec),
     ])
     const added = encoding === 'utf8' ? untracked : Buffer.from(untracked).toString(encoding)
-    return [tracked.replace(UNMERGED_NOTE, ''), added].filter((text) => text.trim()).join('\n')
+    // Git's note stands before the patch that it is about.
+    const known = tracked.replace(UNMERGED_NOTE, (_, before, header) =>
+      header ? `${before}${header}\n${UNMERGED_LINE}` : '',
+    )
+    return [known, added].filter((text) => text.trim()).join('\n')
   }
   // A project full of changes would seem to have none.
   return orNothing(folder, 'diff', '', read, { needsGit: !filePath })

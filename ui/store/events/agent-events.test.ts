@@ -141,8 +141,11 @@ test.each([
   [{ result: { summary: 'short' } }, 'Context compacted.', 'success'],
   [{}, 'Compacting context (manual)...', 'success'],
 ])('a compaction that ends with %j is told as it went', async (outcome, told, status) => {
-  const { emit, get } = await openStore()
-  emit({ type: 'compaction_start', reason: 'manual' }, { type: 'compaction_end', ...outcome })
+  const { emit, get, bridge } = await openStore()
+  emit({ type: 'compaction_start', reason: 'manual' })
+  const asked = bridge.callsTo('session:get-stats').length
+  emit({ type: 'compaction_end', ...outcome })
+  expect(bridge.callsTo('session:get-stats')).toHaveLength(asked + 1)
   expect(get().messages.at(-1)?.content).toBe(told)
   expect(get().timelineEvents.map((entry) => entry.status)).toEqual([status, status])
 })

@@ -223,6 +223,8 @@ const HANDLERS = new Map<string, Handler>(
         title: failure ?? t('timeline.compactionComplete'),
         status: failure ? 'error' : 'success',
       })
+      // A long one ends after its request was given up, and an automatic one had none.
+      void get().refreshSessionStats()
     },
 
     auto_retry_start: (_set, get, { attempt, maxAttempts, errorMessage }) => {

@@ -15,6 +15,7 @@ import { request } from '../../test/requests'
 import { restartAgents } from '../workspaces/restart-agents'
 import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
+import { saveAppSettings } from './app-settings'
 import {
   importRules,
   MAX_PERMISSION_RULES_FILE_BYTES,
@@ -123,12 +124,14 @@ test('an agent that runs learns of new trust by a restart', async () => {
   Object.assign(process.env, scriptEnv({}, logFile))
   const { runtimeId } = manager.createNewSessionRuntime(id)
   await manager.startSessionRuntime(runtimeId, { cwd: folder })
-  const starts = () => readLog(logFile).filter(({ event }) => event === 'start').length
-  const before = starts()
+  const starts = () => readLog(logFile).filter(({ event }) => event === 'start')
+  const before = starts().length
+  await saveAppSettings({ defaultModel: 'swift' })
   expect((await request('permission-rules:set-workspace-trust', true)).trusted).toBe(true)
-  expect(starts()).toBe(before + 1)
+  expect(starts()).toHaveLength(before + 1)
+  expect(starts().at(-1)?.args).toContain('swift')
   await request('permission-rules:set-workspace-trust', true)
-  expect(starts()).toBe(before + 1)
+  expect(starts()).toHaveLength(before + 1)
   expect(manager.getSessionRuntimes(id).map(({ status }) => status)).toEqual(['running'])
   await expect(request('permission-rules:set-workspace-trust', 'yes' as never)).rejects.toThrow(
     'trusted must be a boolean',

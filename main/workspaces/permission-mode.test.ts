@@ -56,7 +56,7 @@ test('an idle agent restarts for a new mode at once, others once they have start
   const starting = await startTab()
   await eventually(() => expect(starts()).toHaveLength(3))
 
-  await saveAppSettings({ permissionMode: 'plan-readonly' })
+  await saveAppSettings({ permissionMode: 'plan-readonly', defaultModel: 'swift' })
   choose('plan-readonly')
   sandbox.write(sandbox.path(), { ready: '' })
   await starting.started
@@ -69,4 +69,9 @@ test('an idle agent restarts for a new mode at once, others once they have start
   await expectMode(working, 'plan-readonly')
   expect(manager.getSessionRuntime(working)?.activity).toBe('completed')
   expect(starts()).toHaveLength(6)
+  // What has a conversation goes on with its own model.
+  expect(starts().map(({ args }) => String(args).includes('swift'))).toEqual([
+    ...[false, false, false, true, true],
+    false,
+  ])
 })

@@ -4,7 +4,8 @@ import type { PermissionMode } from '../../shared/types/permissions'
 import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { appLog } from '../base/app-log'
 import { loadAppSettings } from '../settings/app-settings'
-import { applyModelDefaults, applyPermissionModeToStartOptions } from './start-options'
+import { restartOptions } from './restart-agents'
+import { applyPermissionModeToStartOptions } from './start-options'
 import type { WorkspaceManager } from './workspace-manager'
 
 /**
@@ -26,8 +27,7 @@ export function followPermissionMode(manager: WorkspaceManager): (mode: Permissi
     permissionMode: PermissionMode,
   ): Promise<VellStartOptions> {
     const settings = await loadAppSettings()
-    const base = manager.withSessionEngine(runtimeId, { cwd })
-    const options = applyModelDefaults(base, settings)
+    const options = restartOptions(manager, runtimeId, cwd, settings)
     return applyPermissionModeToStartOptions(options, { ...settings, permissionMode })
   }
 

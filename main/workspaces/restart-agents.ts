@@ -1,7 +1,27 @@
+import type { VellStartOptions } from '../../shared/types/agent'
+import type { AppSettings } from '../../shared/types/settings'
 import type { Workspace } from '../../shared/types/workspace'
 import { loadAppSettings } from '../settings/app-settings'
-import { applyPermissionModeToStartOptions, applyResumePreference } from './start-options'
+import { bindOwnSession } from './bound-session'
+import {
+  applyModelDefaults,
+  applyPermissionModeToStartOptions,
+  applyResumePreference,
+} from './start-options'
 import type { WorkspaceManager } from './workspace-manager'
+
+/** A session keeps its own model through a restart; one not yet written has only the default. */
+export function restartOptions(
+  manager: WorkspaceManager,
+  runtimeId: string | undefined,
+  cwd: string,
+  settings: AppSettings,
+): VellStartOptions {
+  const base = manager.withSessionEngine(runtimeId, { cwd })
+  const ownFile = manager.getSessionRuntime(runtimeId ?? null)?.sessionPath ?? null
+  const isWritten = bindOwnSession(ownFile, base).sessionPath !== undefined
+  return isWritten ? base : applyModelDefaults(base, settings)
+}
 
 /** For what agents learn only at their start. */
 export async function restartAgents(
@@ -10,7 +30,7 @@ export async function restartAgents(
 ): Promise<void> {
   const settings = await loadAppSettings(path)
   const startOptions = (runtimeId?: string) => {
-    const base = manager.withSessionEngine(runtimeId, { cwd: path })
+    const base = restartOptions(manager, runtimeId, path, settings)
     return applyPermissionModeToStartOptions(applyResumePreference(base, settings), settings)
   }
   const running = manager.getSessionRuntimes(id).filter(({ status }) => status === 'running')

@@ -86,7 +86,12 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
   const isUnread = known?.status !== 'running' && isHistoryUnread(runtimeId)
   // An agent may name its file only once it has written to it.
   const mustLoad = hasNewFile || isUnread || get().sessionLoading
-  if (status !== 'running' || !mustLoad || isHistoryLoading(runtimeId)) return
+  if (status !== 'running' || isHistoryLoading(runtimeId)) return
+  if (!mustLoad) {
+    // An agent that main has started again may have another model or thinking level.
+    if (known && known.status !== 'running') void get().refreshSessionState()
+    return
+  }
   // Had the agent written its session before it ended, the next one would have gone on with it.
   const { endedFile } = chatMemory()
   const isOnlyInChat = endedFile !== null && endedFile === get().sessionState?.sessionFile

@@ -562,3 +562,13 @@ test('the commands of whichever agent comes into view are loaded', async () => {
   await get().switchSession(sessionFile('b'))
   await eventually(() => expect(get().commands).toMatchObject([{ name: 'of-1' }]))
 })
+
+test('the model shown is that of the agent, also once main has started it again', async () => {
+  const { get, bridge, settle } = await openStore()
+  await get().switchSession(sessionFile('a'))
+  await settle()
+  const asked = bridge.callsTo('session:get-state').length
+  get().handleSessionRuntime(runtime('a', { status: 'starting' }))
+  get().handleSessionRuntime(runtime('a'))
+  expect(bridge.callsTo('session:get-state')).toHaveLength(asked + 1)
+})

@@ -12,7 +12,7 @@ test('a question shows the first lines of what changes, and nothing that stays',
   const excerpt = (input: Record<string, unknown>) => changeExcerpt(input, cwd).split('\n')
 
   expect(excerpt({ path: 'a.md', content: 'title\nnew\nend\n' })).toEqual(['- old', '+ new'])
-  expect(excerpt({ path: 'b.md', content: 'one' })).toEqual(['+ one'])
+  expect(excerpt({ path: 'b.md', content: 'one\n' })).toEqual(['+ one'])
   expect(excerpt({ path: 'a.md', edits: [{ old_string: 'a\nb', new_string: 'a\nc' }] })).toEqual([
     '- b',
     '+ c',

@@ -24,7 +24,9 @@ function changesOf(input: Record<string, unknown>, cwd: string): EditBlock[] {
   return [{ oldText: typeof path === 'string' ? textAt(resolve(cwd, path)) : '', newText: content }]
 }
 
-const linesOf = (text: string) => (text ? text.split(/\r?\n/) : [])
+/** The end of the last line begins another only where there is a text to compare with. */
+const linesOf = (text: string, other: string) =>
+  text ? (other ? text : text.replace(/\r?\n$/, '')).split(/\r?\n/) : []
 
 function marked(lines: string[], sign: string): string[] {
   const shown = lines.slice(0, MAX_LINES).map((line) => {
@@ -36,8 +38,8 @@ function marked(lines: string[], sign: string): string[] {
 
 /** Only what differs: an edit names its place by the lines around it. */
 function changedLines({ oldText, newText }: EditBlock): string[] {
-  const before = linesOf(oldText)
-  const after = linesOf(newText)
+  const before = linesOf(oldText, newText)
+  const after = linesOf(newText, oldText)
   const shorter = Math.min(before.length, after.length)
   let start = 0
   while (start < shorter && before[start] === after[start]) start++

@@ -141,11 +141,12 @@ test.each([
   [{ result: { summary: 'short' } }, 'Context compacted.', 'success'],
   [{}, 'Compacting context (manual)...', 'success'],
 ])('a compaction that ends with %j is told as it went', async (outcome, told, status) => {
-  const { emit, get, bridge } = await openStore()
-  emit({ type: 'compaction_start', reason: 'manual' })
-  const asked = bridge.callsTo('session:get-stats').length
-  emit({ type: 'compaction_end', ...outcome })
-  expect(bridge.callsTo('session:get-stats')).toHaveLength(asked + 1)
+  const { emit, get, set, settle } = await openStore()
+  set({ sessionState: { isCompacting: true }, sessionStats: { cost: -1 } })
+  emit({ type: 'compaction_start', reason: 'manual' }, { type: 'compaction_end', ...outcome })
+  await settle()
+  expect(get().sessionState?.isCompacting).toBeFalsy()
+  expect(get().sessionStats?.cost).not.toBe(-1)
   expect(get().messages.at(-1)?.content).toBe(told)
   expect(get().timelineEvents.map((entry) => entry.status)).toEqual([status, status])
 })

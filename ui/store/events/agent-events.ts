@@ -224,6 +224,7 @@ const HANDLERS = new Map<string, Handler>(
         status: failure ? 'error' : 'success',
       })
       // A long one ends after its request was given up, and an automatic one had none.
+      void get().refreshSessionState()
       void get().refreshSessionStats()
     },
 

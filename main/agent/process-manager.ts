@@ -5,6 +5,7 @@ import { t, tEnglish } from '../../shared/i18n'
 import type {
   AgentEngineKind,
   AgentEvent,
+  AgentModelRef,
   AgentRpcResponse,
   ExtensionUiResponse,
   StreamingTextSnapshot,
@@ -12,7 +13,7 @@ import type {
   VellStartupPhase,
   VellStatus,
 } from '../../shared/types/agent'
-import { messageOf } from '../../shared/values'
+import { isRecord, messageOf } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { awakeTimeout } from '../base/awake-timeout'
 import { followChild, spawnAgent, waitForExit } from './agent-child'
@@ -92,6 +93,8 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   private reported = 0
   private process: ChildProcess | null = null
   private detachChild = () => {}
+  /** What it runs with, or ran with until it was stopped, by its last word on that. */
+  model: AgentModelRef | null = null
   private status: VellStatus['status'] = 'stopped'
   /** What the child wrote to its standard error, or why the last start failed. */
   private stderrBuffer = ''
@@ -181,7 +184,20 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   sendCommand<Data = Record<string, unknown>>(
     command: AgentRpcCommand,
   ): Promise<AgentRpcResponse<Data>> {
-    return this.protocol.sendCommand<Data>(command)
+    const reply = this.protocol.sendCommand<Data>(command)
+    if (command.type === 'get_state')
+      reply.then(
+        (state) => this.noteModel(state.data),
+        () => {},
+      )
+    return reply
+  }
+
+  private noteModel(state: unknown): void {
+    const model = isRecord(state) ? state.model : undefined
+    if (!isRecord(model)) return
+    const { provider, id } = model
+    if (typeof provider === 'string' && typeof id === 'string') this.model = { provider, id }
   }
 
   sendExtensionUiResponse(id: string, response: Omit<ExtensionUiResponse, 'type' | 'id'>): void {
@@ -212,6 +228,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     const isWanted = () => this.startCount === count
     this.kill()
     this.stderrBuffer = ''
+    this.model = null
     this.setStatus('starting')
 
     const describeObstacle = await findStartObstacle(options)

@@ -15,7 +15,6 @@ import { request } from '../../test/requests'
 import { restartAgents } from '../workspaces/restart-agents'
 import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
-import { saveAppSettings } from './app-settings'
 import {
   importRules,
   MAX_PERMISSION_RULES_FILE_BYTES,
@@ -126,7 +125,9 @@ test('an agent that runs learns of new trust by a restart', async () => {
   await manager.startSessionRuntime(runtimeId, { cwd: folder })
   const starts = () => readLog(logFile).filter(({ event }) => event === 'start')
   const before = starts().length
-  await saveAppSettings({ defaultModel: 'swift' })
+  const set = { type: 'set_model', provider: 'practice', modelId: 'swift' }
+  await manager.getSessionManager(runtimeId)?.sendCommand(set)
+  await manager.refreshSessionRuntime(runtimeId)
   expect((await request('permission-rules:set-workspace-trust', true)).trusted).toBe(true)
   expect(starts()).toHaveLength(before + 1)
   expect(starts().at(-1)?.args).toContain('swift')

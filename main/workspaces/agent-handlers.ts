@@ -8,7 +8,7 @@ import type { VellRpcManager } from '../agent/process-manager'
 import { check, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { loadAppSettings } from '../settings/app-settings'
-import { applySettings, validateStartOptions } from './start-options'
+import { applySettings, keepModel, validateStartOptions } from './start-options'
 import type { WorkspaceManager } from './workspace-manager'
 
 interface AgentHandlerDeps {
@@ -52,7 +52,8 @@ async function restartAgent(manager: WorkspaceManager, value: unknown): Promise<
   if (!agent) throw new Error(t('errors.vell.noManagerForWorkspace'))
   const runtime = manager.getSessionRuntime(manager.runtimeIdFor(agent))
   const base = { cwd: workspace.path, ...chosen }
-  const options = applySettings(manager.withSessionEngine(runtime?.runtimeId, base), settings)
+  const bound = manager.withSessionEngine(runtime?.runtimeId, base)
+  const options = applySettings(keepModel(bound, agent), settings)
   if (runtime) {
     await manager.restartSessionRuntime(runtime.runtimeId, options)
     return agent.getStatus()

@@ -69,9 +69,6 @@ test('an idle agent restarts for a new mode at once, others once they have start
   await expectMode(working, 'plan-readonly')
   expect(manager.getSessionRuntime(working)?.activity).toBe('completed')
   expect(starts()).toHaveLength(6)
-  // What has a conversation goes on with its own model.
-  expect(starts().map(({ args }) => String(args).includes('swift'))).toEqual([
-    ...[false, false, false, true, true],
-    false,
-  ])
+  // A new default is for new sessions.
+  expect(starts().at(-1)?.args).toContain('steady')
 })

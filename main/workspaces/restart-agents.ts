@@ -2,25 +2,24 @@ import type { VellStartOptions } from '../../shared/types/agent'
 import type { AppSettings } from '../../shared/types/settings'
 import type { Workspace } from '../../shared/types/workspace'
 import { loadAppSettings } from '../settings/app-settings'
-import { bindOwnSession } from './bound-session'
 import {
   applyModelDefaults,
   applyPermissionModeToStartOptions,
   applyResumePreference,
+  keepModel,
 } from './start-options'
 import type { WorkspaceManager } from './workspace-manager'
 
-/** A session keeps its own model through a restart; one not yet written has only the default. */
+/** What a tab's agent had before goes on, and the settings say the rest. */
 export function restartOptions(
   manager: WorkspaceManager,
   runtimeId: string | undefined,
   cwd: string,
   settings: AppSettings,
 ): VellStartOptions {
+  const agent = runtimeId ? manager.getSessionManager(runtimeId) : null
   const base = manager.withSessionEngine(runtimeId, { cwd })
-  const ownFile = manager.getSessionRuntime(runtimeId ?? null)?.sessionPath ?? null
-  const isWritten = bindOwnSession(ownFile, base).sessionPath !== undefined
-  return isWritten ? base : applyModelDefaults(base, settings)
+  return applyModelDefaults(keepModel(base, agent), settings)
 }
 
 /** For what agents learn only at their start. */

@@ -10,6 +10,7 @@ import { appLog } from '../base/app-log'
 import {
   applyPermissionModeToStartOptions,
   applyResumePreference,
+  keepModel,
   removeToolArgs,
   validateStartOptions,
 } from './start-options'
@@ -152,4 +153,13 @@ test('the page chooses only what it may', () => {
 
 test('a tool option at the end has no value to drop', () => {
   expect(removeToolArgs(['a', '--no-builtin-tools', '-t'])).toEqual(['a'])
+})
+
+test.each([
+  ['goes on with its model', { engine: 'qor' }, 'own'],
+  ['takes the one that is asked for', { engine: 'qor', model: 'new' }, 'new'],
+  ['of another engine knows nothing of it', { engine: 'vell' }, undefined],
+] as const)('an agent that restarts %s', (_, options, expected) => {
+  const agent = { model: { provider: 'p', id: 'own' }, getEngineKind: () => 'qor' as const }
+  expect(keepModel(options, agent).model).toBe(expected)
 })

@@ -4,7 +4,8 @@ import type { AgentEngineKind, VellStartOptions } from '../../shared/types/agent
 import type { PermissionMode } from '../../shared/types/permissions'
 import type { AppSettings } from '../../shared/types/settings'
 import { isRecord } from '../../shared/values'
-import { resolveStartCli } from '../agent/cli'
+import { getConfiguredEngineKind, resolveStartCli } from '../agent/cli'
+import type { VellRpcManager } from '../agent/process-manager'
 import { agentExtensionPath } from '../agent/resources'
 import { appLog } from '../base/app-log'
 import {
@@ -61,6 +62,17 @@ export function applyModelDefaults(
     defaultThinkingLevel:
       options.defaultThinkingLevel ?? settings.defaultThinkingLevel ?? undefined,
   }
+}
+
+/** A restart goes on with the model that the agent had, unless another model or engine is wanted. */
+export function keepModel(
+  options: VellStartOptions,
+  agent: Pick<VellRpcManager, 'model' | 'getEngineKind'> | null,
+): VellStartOptions {
+  const engine = options.engine ?? getConfiguredEngineKind()
+  const isOther = options.provider || options.model || engine !== agent?.getEngineKind()
+  if (isOther || !agent?.model) return options
+  return { ...options, provider: agent.model.provider, model: agent.model.id }
 }
 
 /** Continues the folder's last session, unless the start says which session it wants. */

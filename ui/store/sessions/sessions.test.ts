@@ -564,11 +564,12 @@ test('the commands of whichever agent comes into view are loaded', async () => {
 })
 
 test('the model shown is that of the agent, also once main has started it again', async () => {
-  const { get, bridge, settle } = await openStore()
+  const { get, set } = await openStore()
   await get().switchSession(sessionFile('a'))
-  await settle()
-  const asked = bridge.callsTo('session:get-state').length
+  await eventually(() => expect(get().sessionLoading).toBe(false))
+  const model = { provider: 'p', id: 'of the agent before' }
+  set({ sessionState: { ...get().sessionState, model } })
   get().handleSessionRuntime(runtime('a', { status: 'starting' }))
   get().handleSessionRuntime(runtime('a'))
-  expect(bridge.callsTo('session:get-state')).toHaveLength(asked + 1)
+  await eventually(() => expect(get().sessionState?.model).not.toEqual(model))
 })

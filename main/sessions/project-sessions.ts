@@ -8,20 +8,21 @@ import { projectSessionFiles } from './session-folders'
 import { readSessionMetadataCached } from './session-metadata'
 import { engineForSessionPath, getQorSessionsRoot, getSessionsRoot } from './session-roots'
 
-const resolvedPath = (path: string): Promise<string> => realpath(path).catch(() => resolve(path))
+export const resolvedPath = (path: string): Promise<string> =>
+  realpath(path).catch(() => resolve(path))
 
-/** Where an agent keeps the sessions of a project. */
+/** Where an agent keeps the sessions of a project, which it may have entered through a link. */
 async function engineProjectSessionDirs(
   engine: AgentEngineKind,
   projectPath: string,
 ): Promise<string[]> {
-  const plainName = sanitizePath(projectPath)
-  if (engine === 'vell') return [join(getSessionsRoot(), plainName)]
   const [project, home, temporary] = await Promise.all(
     [projectPath, homedir(), tmpdir()].map(resolvedPath),
   )
-  const names = new Set([qorSessionDirName(project!, home!, temporary!), plainName])
-  return [...names].map((name) => join(getQorSessionsRoot(), name))
+  const isVell = engine === 'vell'
+  const ownName = isVell ? sanitizePath(project!) : qorSessionDirName(project!, home!, temporary!)
+  const root = isVell ? getSessionsRoot() : getQorSessionsRoot()
+  return [...new Set([ownName, sanitizePath(projectPath)])].map((name) => join(root, name))
 }
 
 /**

@@ -138,6 +138,29 @@ test('projects that share a session folder keep apart, a moved one keeps its ses
   for (const { id } of workspaces) await manager.removeWorkspace(id)
 })
 
+test('a project behind a link has the sessions of its folder, unless that is open too', async () => {
+  const folder = repo(`linked-${++round}`, { a: 'a' })
+  const link = path(`link-${round}`)
+  symlinkSync(folder, link)
+  const { id } = await manager.createWorkspace('linked', link)
+  const lines = [header({ cwd: folder }), says('x')]
+  const own = stored('vell', sanitizePath(folder), 'behind', lines)
+  stored('qor', '-linked', 'variant', lines)
+  const listed = async () => {
+    const list = await request('session:list')
+    return list.filter(({ sessionId }) => ['behind', 'variant'].includes(sessionId))
+  }
+  expect(await request('session:resume-target', link)).toBe(own)
+  const project = { projectPath: link, projectName: 'linked' }
+  expect(await listed()).toMatchObject([project, project])
+
+  const real = await manager.createWorkspace('real', folder)
+  expect(await request('session:resume-target', link)).toBeNull()
+  expect(await request('session:resume-target', folder)).toBe(own)
+  expect(await listed()).toMatchObject([{ projectPath: folder }, { projectPath: folder }])
+  for (const workspaceId of [id, real.id]) await manager.removeWorkspace(workspaceId)
+})
+
 test('a new tab that nobody used takes its file with it, a used one stays', async () => {
   await workspace()
   const unused = await running((await request('session:new')).runtimeId)

@@ -4,7 +4,7 @@ import type { SessionListEntry } from '../../shared/types/sessions'
 import type { Workspace } from '../../shared/types/workspace'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
 import { desanitizeSessionDir, isSessionArtifactDir, sanitizePath } from './project-folders'
-import { isOfOtherProject } from './project-sessions'
+import { isOfOtherProject, resolvedPath } from './project-sessions'
 import { projectFolders, projectSessionFiles, sessionIdOf } from './session-folders'
 import { readSessionMetadataCached } from './session-metadata'
 import { engineForSessionPath, getSessionRoots } from './session-roots'
@@ -48,9 +48,18 @@ async function collectRoot(root: string, workspaces: Map<string, Workspace>): Pr
   return found.flat()
 }
 
+/** By the folder that each leads to, which is the one that its agents name. */
+async function byLinkedFolder(workspaces: readonly Workspace[]): Promise<Map<string, Workspace>> {
+  const folders = workspaces.map(
+    async (workspace) => [pathGroupKey(await resolvedPath(workspace.path)), workspace] as const,
+  )
+  return new Map(await Promise.all(folders))
+}
+
 async function withLabels(
   { entry, isMatched }: Found,
   workspaces: readonly Workspace[],
+  linked: Map<string, Workspace>,
 ): Promise<SessionListEntry> {
   const { header, name, preview, contentState } = await readSessionMetadataCached(
     entry.path,
@@ -61,8 +70,10 @@ async function withLabels(
   labelled.vellSessionId = header.id
   const isOwn = isMatched && !(await isOfOtherProject(entry.path, header.cwd, entry.projectPath))
   if (!header.cwd || isOwn) return labelled
-  const projectPath = resolve(header.cwd)
-  const workspace = workspaces.find(({ path }) => pathsEqual(path, projectPath))
+  const folder = resolve(header.cwd)
+  const workspace =
+    workspaces.find(({ path }) => pathsEqual(path, folder)) ?? linked.get(pathGroupKey(folder))
+  const projectPath = workspace?.path ?? folder
   return { ...labelled, projectPath, projectName: workspace?.name ?? baseName(projectPath) }
 }
 
@@ -71,13 +82,16 @@ export async function listSessions(workspaces: readonly Workspace[]): Promise<Se
   const byFolder = new Map(
     workspaces.map((workspace) => [pathGroupKey(sanitizePath(workspace.path)), workspace]),
   )
-  const found = await Promise.all(getSessionRoots().map((root) => collectRoot(root, byFolder)))
+  const roots = getSessionRoots().map((root) => collectRoot(root, byFolder))
+  const found = (await Promise.all(roots)).flat()
+  // Hardly a link has sessions by its own name, and the drive of a folder may be asleep or gone.
+  const named = new Set(found.map(({ entry }) => entry.projectPath))
+  const linked = await byLinkedFolder(workspaces.filter(({ path }) => !named.has(path)))
   const newest = found
-    .flat()
     .sort((a, b) => b.entry.lastModified - a.entry.lastModified)
     .slice(0, MAX_SESSION_LIST)
   const entries = await mapWithConcurrency(newest, SESSION_NAME_READ_CONCURRENCY, (one) =>
-    withLabels(one, workspaces),
+    withLabels(one, workspaces, linked),
   )
   return entries.filter(({ contentState }) => contentState !== 'empty')
 }

@@ -47,7 +47,7 @@ export function WorkspaceList({
 }
 
 function WorkspaceRow({
-  workspace: { id, name, color },
+  workspace: { id, name, path, color },
   isRemovable,
   onChosen,
 }: {
@@ -70,7 +70,7 @@ function WorkspaceRow({
 
   return (
     <>
-      <button type="button" className="quiet" aria-current={isActive} onClick={choose}>
+      <button type="button" className="quiet" title={path} aria-current={isActive} onClick={choose}>
         <span className="workspace-color" style={{ background: color }} />
         <span className="truncate">{name}</span>
         {isActive && <Check className="workspace-check" />}

@@ -33,8 +33,9 @@ function folderOrHome(path: string | undefined): string {
 
 async function startAgent(manager: WorkspaceManager, value: unknown): Promise<VellStatus> {
   const chosen = validateStartOptions(value)
-  const settings = await loadAppSettings()
+  // Before any wait, in which the user may go to another one.
   const workspace = manager.requireActiveWorkspace()
+  const settings = await loadAppSettings()
   const tab = manager.getWorkspaceSessionRuntime(workspace.id)
   const base = manager.withSessionEngine(tab?.runtimeId, { ...chosen, cwd: workspace.path })
   const options = applySettings(base, settings)
@@ -46,8 +47,8 @@ async function startAgent(manager: WorkspaceManager, value: unknown): Promise<Ve
 
 async function restartAgent(manager: WorkspaceManager, value: unknown): Promise<VellStatus> {
   const chosen = validateStartOptions(value)
-  const settings = await loadAppSettings()
   const workspace = manager.requireActiveWorkspace()
+  const settings = await loadAppSettings()
   const agent = manager.getVellManager(workspace.id)
   if (!agent) throw new Error(t('errors.vell.noManagerForWorkspace'))
   const runtime = manager.getSessionRuntime(manager.runtimeIdFor(agent))

@@ -50,7 +50,9 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
   const start = async (workspaceId: string | null, options?: VellStartOptions) => {
     // The last session may bring its own agent.
     if (pendingOpen) await pendingOpen
-    if ((get().activeWorkspace?.id ?? null) !== workspaceId) return
+    const { activeWorkspace, awaitedWorkspaceId } = get()
+    // On the way to another workspace, main would start the agent there.
+    if ((activeWorkspace?.id ?? null) !== workspaceId || awaitedWorkspaceId !== null) return
     if (get().vellStatus === 'running') return
     const isCurrent = whileShown(get)
     try {
@@ -150,6 +152,7 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
 export function newSessionViewWorkspaceId(state: AppStore): string | null {
   const isIdleNewSession =
     state.vellStatus === 'stopped' &&
+    state.awaitedWorkspaceId === null &&
     !state.sessionLoading &&
     !state.sessionState &&
     state.messages.length === 0 &&

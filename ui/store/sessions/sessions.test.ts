@@ -264,6 +264,18 @@ describe('starting the agent', () => {
     expect(get()).toMatchObject({ activeSessionRuntimeId: 'b', currentView: 'home' })
   })
 
+  test('none starts on the way to another workspace, where main would start it', async () => {
+    const [resumed, answer] = held<string | null>(null)
+    const { get, set, bridge } = await openStore({ 'session:resume-target': resumed })
+    set({ vellStatus: 'stopped' })
+    void get().openLastSession()
+    const started = get().startVell()
+    set({ awaitedWorkspaceId: 'w2' })
+    answer()
+    await started
+    expect(bridge.callsTo('vell:start')).toEqual([])
+  })
+
   test('a late answer changes nothing in another workspace', async () => {
     const [late, answer] = held({ ...RUNNING, pid: 99 })
     const { get, set, bridge } = await openStore({

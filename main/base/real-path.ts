@@ -1,4 +1,5 @@
 import { lstatSync, realpathSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 
 const isMissing = (error: unknown): boolean => {
@@ -21,6 +22,10 @@ export function resolveRealPath(path: string): string | null {
     }
   }
 }
+
+/** The same without holding up anybody; what leads nowhere stays as it is. */
+export const resolvedPath = (path: string): Promise<string> =>
+  realpath(path).catch(() => resolve(path))
 
 function isLink(path: string): boolean {
   try {

@@ -1,15 +1,12 @@
-import { realpath } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { pathsEqual } from '../../shared/paths'
 import type { AgentEngineKind } from '../../shared/types/agent'
+import { resolvedPath } from '../base/real-path'
 import { qorSessionDirName, sanitizePath } from './project-folders'
 import { projectSessionFiles } from './session-folders'
 import { readSessionMetadataCached } from './session-metadata'
 import { engineForSessionPath, getQorSessionsRoot, getSessionsRoot } from './session-roots'
-
-export const resolvedPath = (path: string): Promise<string> =>
-  realpath(path).catch(() => resolve(path))
 
 /** Where an agent keeps the sessions of a project, which it may have entered through a link. */
 async function engineProjectSessionDirs(

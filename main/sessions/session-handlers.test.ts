@@ -138,7 +138,7 @@ test('projects that share a session folder keep apart, a moved one keeps its ses
   for (const { id } of workspaces) await manager.removeWorkspace(id)
 })
 
-test('a project behind a link has the sessions of its folder, unless that is open too', async () => {
+test('a project behind a link has the sessions of its folder, which opens no second time', async () => {
   const folder = repo(`linked-${++round}`, { a: 'a' })
   const link = path(`link-${round}`)
   symlinkSync(folder, link)
@@ -154,11 +154,8 @@ test('a project behind a link has the sessions of its folder, unless that is ope
   const project = { projectPath: link, projectName: 'linked' }
   expect(await listed()).toMatchObject([project, project])
 
-  const real = await manager.createWorkspace('real', folder)
-  expect(await request('session:resume-target', link)).toBeNull()
-  expect(await request('session:resume-target', folder)).toBe(own)
-  expect(await listed()).toMatchObject([{ projectPath: folder }, { projectPath: folder }])
-  for (const workspaceId of [id, real.id]) await manager.removeWorkspace(workspaceId)
+  expect(await manager.createWorkspace('again', folder)).toMatchObject({ id })
+  await manager.removeWorkspace(id)
 })
 
 test('a new tab that nobody used takes its file with it, a used one stays', async () => {

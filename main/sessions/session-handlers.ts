@@ -17,7 +17,7 @@ import {
   trimGetMessagesResponse,
   trimMessagePayload,
 } from './message-limits'
-import { findLatestProjectSession, resolvedPath } from './project-sessions'
+import { findLatestProjectSession } from './project-sessions'
 import { SESSION_FILE_EXTENSION } from './session-folders'
 import { exportHistory, readHistoryMessages } from './session-history'
 import { readSessionLineage } from './session-lineage'
@@ -34,18 +34,12 @@ interface SessionHandlerDeps {
 }
 
 async function findResumeTarget(manager: WorkspaceManager, cwd: string): Promise<string | null> {
-  const workspaces = manager.getWorkspaces()
-  const workspace = workspaces.find(({ path }) => pathsEqual(path, cwd))
+  const workspace = manager.getWorkspaces().find(({ path }) => pathsEqual(path, cwd))
   if (!workspace) return null
   const open = manager.getWorkspaceSessionRuntime(workspace.id)
   if (open) return open.sessionPath
   if (!(await loadAppSettings()).resumeLastSession) return null
-  // Of a folder and a link to it, both open as projects, the sessions belong to the folder.
-  const folder = await resolvedPath(workspace.path)
-  if (workspaces.some((other) => other !== workspace && pathsEqual(other.path, folder))) return null
-  const latest = await findLatestProjectSession(await findConfiguredEngineKind(), workspace.path)
-  // Another link may lead there too.
-  return latest && manager.getSessionRuntimeForPath(latest) ? null : latest
+  return findLatestProjectSession(await findConfiguredEngineKind(), workspace.path)
 }
 
 export function registerSessionHandlers(deps: SessionHandlerDeps): void {

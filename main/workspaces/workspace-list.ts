@@ -1,8 +1,10 @@
 import { t } from '../../shared/i18n'
+import { pathsEqual } from '../../shared/paths'
 import type { Workspace } from '../../shared/types/workspace'
 import type { VellRpcManager } from '../agent/process-manager'
 import { appLog } from '../base/app-log'
 import { getGuiDataPath } from '../base/data-dir'
+import { resolvedPath } from '../base/real-path'
 import { FileService } from '../files/file-service'
 import { openWorkspaceFile, type WorkspaceState } from './workspace-file'
 
@@ -61,6 +63,22 @@ export class WorkspaceList {
 
   find(workspaceId: string | null | undefined): Workspace | undefined {
     return this.records.find(({ id }) => id === workspaceId)
+  }
+
+  /** The one whose path leads to the same folder, through links or not. */
+  async findLinked(path: string): Promise<Workspace | undefined> {
+    const folder = await resolvedPath(path)
+    const folders = new Map<Workspace, string>()
+    await Promise.all(
+      this.records.map(async (workspace) =>
+        folders.set(workspace, await resolvedPath(workspace.path)),
+      ),
+    )
+    // One may have been added on this very path meanwhile.
+    return this.records.find(
+      (workspace) =>
+        pathsEqual(workspace.path, path) || pathsEqual(folders.get(workspace) ?? '', folder),
+    )
   }
 
   require(workspaceId: string): Workspace {

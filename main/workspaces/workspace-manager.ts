@@ -86,6 +86,9 @@ export class WorkspaceManager {
   async createWorkspace(name: string, path: string): Promise<Workspace> {
     const open = this.list.records.find((workspace) => pathsEqual(workspace.path, path))
     if (open) return this.setActiveWorkspace(open.id)
+    // Two projects on one folder would keep each other from its sessions.
+    const linked = await this.list.findLinked(path)
+    if (linked) return linked
     const workspace = this.list.append({ ...this.list.newRecord(name, path), kind: 'folder' })
     if (!this.list.activeId) {
       this.list.activeId = workspace.id

@@ -80,15 +80,15 @@ function Branches() {
             <LineageTree
               nodes={lineage}
               currentPath={currentPath}
-              onOpen={({ path, cwd }) => {
-                // The list knows the project also where that was moved or is reached by a link.
-                const listed = useAppStore
-                  .getState()
-                  .sessionList.find((session) => session.path === path)
-                const projectPath = cwd ?? ''
-                const session = { path, projectPath, projectName: baseName(projectPath) }
-                inBackground(openSessionItem(listed ?? session))
-              }}
+              onOpen={({ path, cwd }) =>
+                inBackground(
+                  openSessionItem({
+                    path,
+                    projectPath: cwd ?? '',
+                    projectName: baseName(cwd ?? ''),
+                  }),
+                )
+              }
             />
           </ul>
         </>

@@ -12,12 +12,11 @@ export const isWorkspaceShown = (
   activeWorkspace !== null &&
   pathsEqual(activeWorkspace.path, folder)
 
-/** The workspace on a folder. Undefined when it could not be created, which the chat then tells. */
+/** The workspace on a folder or on a link to it. Undefined when it could not be created, which the chat then tells. */
 export async function provideWorkspace(
   get: GetStore,
   folder: string,
   name = baseName(folder),
 ): Promise<Workspace | undefined> {
-  if (!workspaceOn(get(), folder)) await get().createWorkspace(name, folder)
-  return workspaceOn(get(), folder)
+  return workspaceOn(get(), folder) ?? (await get().createWorkspace(name, folder))
 }

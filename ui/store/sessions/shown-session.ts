@@ -52,13 +52,16 @@ export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
   reloadActiveSession: (options) => loadHistory(set, get, options),
   openSessionItem: async ({ path, projectPath, projectName }) => {
     const { activateWorkspace, switchSession } = get()
+    let folder = projectPath
     if (projectPath && !isWorkspaceShown(get(), projectPath)) {
       const workspace = await provideWorkspace(get, projectPath, projectName)
       // Without one main refuses the session, and the chat says why.
       const options = { awaitingSession: true }
       if (workspace && !(await activateWorkspace(workspace.id, options))) return false
+      // It may be open under another path.
+      if (workspace) folder = workspace.path
     }
-    await switchSession(path, projectPath || undefined)
+    await switchSession(path, folder || undefined)
     set({ currentView: 'chat' })
     return true
   },

@@ -72,6 +72,17 @@ describe('activating a workspace', () => {
     expect(get()).toMatchObject({ activeWorkspace: OTHER, awaitedWorkspaceId: null })
   })
 
+  test('a session of a folder that is open by a link is shown there', async () => {
+    const { get, set, bridge } = await openStore({
+      'workspace:create': () => OTHER,
+      'workspace:set-active': () => OTHER,
+    })
+    set({ workspaces: [WORKSPACE, OTHER] })
+    const session = { path: sessionFile('b'), projectPath: '/behind', projectName: 'behind' }
+    expect(await get().openSessionItem(session)).toBe(true)
+    expect(bridge.callsTo('session:switch')).toEqual([[sessionFile('b'), OTHER.path]])
+  })
+
   test.each<[string, (state: AppStore) => Promise<unknown>, string]>([
     [
       'a session of it',

@@ -33,7 +33,8 @@ export interface WorkspacesSlice {
   linkedTaskDialog: LinkedTaskDialog | null
   setLinkedTaskDialog: (dialog: LinkedTaskDialog | null) => void
   loadWorkspaces: () => Promise<void>
-  createWorkspace: (name: string, path: string) => Promise<void>
+  /** Undefined when it failed, which the chat then tells. */
+  createWorkspace: (name: string, path: string) => Promise<Workspace | undefined>
   createWorktreeTab: () => Promise<void>
   /** True once the tab exists; a failure reaches the caller. */
   createLinkedTaskTab: (options: LinkedTaskOptions) => Promise<boolean>
@@ -101,14 +102,16 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         const existing = workspaceOn(get(), path)
         if (existing) {
           await get().activateWorkspace(existing.id)
-          return
+          return existing
         }
-        await window.vellDesktop.workspace.create(name, path)
+        const workspace = await window.vellDesktop.workspace.create(name, path)
         const previousId = get().activeWorkspace?.id ?? null
         await get().loadWorkspaces()
         await adoptMainSideActivation(set, get, previousId)
+        return workspace
       } catch (error) {
         addFailure(get, t('store.messages.createWorkspaceError', { detail: messageOf(error) }))
+        return undefined
       }
     },
     createWorktreeTab: () => {

@@ -1,6 +1,7 @@
 import { lstatSync, realpathSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 
 const isMissing = (error: unknown): boolean => {
   const { code } = error as NodeJS.ErrnoException
@@ -23,9 +24,21 @@ export function resolveRealPath(path: string): string | null {
   }
 }
 
+/** A drive that is asleep or out of reach may never answer, and each question keeps a thread. */
+const PATIENCE_MS = 1000
+const asked = new Map<string, Promise<string>>()
+
 /** The same without holding up anybody; what leads nowhere stays as it is. */
-export const resolvedPath = (path: string): Promise<string> =>
-  realpath(path).catch(() => resolve(path))
+export function resolvedPath(path: string): Promise<string> {
+  const plain = resolve(path)
+  const answer =
+    asked.get(plain) ??
+    realpath(plain)
+      .catch(() => plain)
+      .finally(() => asked.delete(plain))
+  asked.set(plain, answer)
+  return Promise.race([answer, sleep(PATIENCE_MS, plain, { ref: false })])
+}
 
 function isLink(path: string): boolean {
   try {

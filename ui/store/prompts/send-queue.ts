@@ -36,6 +36,11 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
     const state = get()
     const isHere = workspaceId === shownWorkspaceId(state)
     const requested = isHere ? requestedSession() : null
+    if (isHere && requested === null && state.awaitedWorkspaceId === null && !canPromptGoOut()) {
+      // The turn on screen is of a session that makes way for a new one.
+      get().returnToComposer(workspaceId, { text, attachments })
+      return
+    }
     const prompt = {
       id: generateId(),
       text,

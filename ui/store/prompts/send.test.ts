@@ -293,11 +293,13 @@ test('while main moves to a new session, no prompt goes out', async () => {
       }),
   })
   const created = get().createNewSession()
-  await get().sendPrompt('for a')
+  await get().sendPrompt('sent')
+  get().queuePrompt('w1', 'queued', [])
   finish(runtime('new', { status: 'starting', sessionPath: null }))
   await created
   expect(bridge.callsTo('vell:prompt')).toEqual([])
-  expect(get().takeReturnedDraft('w1')?.text).toBe('for a')
+  expect(get().sendQueues).toEqual({})
+  expect(get().takeReturnedDraft('w1')?.text).toBe('sent\n\nqueued')
 })
 
 test('while the shown tab is being closed, no prompt goes out to the next one', async () => {

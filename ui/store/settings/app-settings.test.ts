@@ -17,3 +17,16 @@ test('a new group of skills outlasts another setting that is saved at the same m
   await saves[1]
   expect(get().settings?.skillGroups).toEqual([group])
 })
+
+test('project groups that are closed in quick succession all stay closed', async () => {
+  let settings = DEFAULT_SETTINGS
+  const { get, set } = await openStore({
+    'settings:save': async (patch) => {
+      settings = { ...settings, ...patch }
+      return settings
+    },
+  })
+  set({ settings })
+  await Promise.all(['/a', '/b', '/c', '/b'].map(get().toggleSessionGroupCollapsed))
+  expect(get().settings?.collapsedSessionGroups).toEqual(['/a', '/c'])
+})

@@ -34,6 +34,7 @@ export interface SettingsSlice {
 }
 
 const skillGroupChanges = createStaleGuard()
+let groupToggles: Promise<unknown> = Promise.resolve()
 
 export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
   settings: null,
@@ -101,12 +102,18 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
   saveSidebarWidth: async (width) => {
     await get().saveSettings({ sidebarWidth: clampSidebarWidth(width) })
   },
-  toggleSessionGroupCollapsed: async (projectPath) => {
-    const collapsed = get().settings?.collapsedSessionGroups ?? []
-    await get().saveSettings({
-      collapsedSessionGroups: collapsed.includes(projectPath)
-        ? collapsed.filter((path) => path !== projectPath)
-        : [...collapsed, projectPath],
-    })
+  toggleSessionGroupCollapsed: (projectPath) => {
+    const toggle = () => {
+      const collapsed = get().settings?.collapsedSessionGroups ?? []
+      return get().saveSettings({
+        collapsedSessionGroups: collapsed.includes(projectPath)
+          ? collapsed.filter((path) => path !== projectPath)
+          : [...collapsed, projectPath],
+      })
+    }
+    // Each starts from what the one before has saved, or would undo it.
+    const toggled = groupToggles.then(toggle, toggle)
+    groupToggles = toggled
+    return toggled.then(() => {})
   },
 })

@@ -17,6 +17,21 @@ test('a model or level that the agent refuses is no new default', async () => {
   expect(bridge.callsTo('settings:save')).toEqual([])
 })
 
+test('an agent that is slow to refuse a model disturbs neither who types nor another chat', async () => {
+  const [late, finish] = held(refusal('no key'))
+  const { get, contents, settle } = await openStore({ 'model:set': late })
+  const chosen = get().setModel('provider', 'model')
+  expect(get().composerFocusRequested).toBe(true)
+  await get().switchSession(sessionFile('b'))
+  await settle()
+  get().clearComposerFocusRequest()
+  const before = contents()
+  finish()
+  await chosen
+  expect(contents()).toEqual(before)
+  expect(get().composerFocusRequested).toBe(false)
+})
+
 test('a new permission mode leaves alone the turn of a session shown meanwhile', async () => {
   const [late, finish] = held({} as never)
   const { get, bridge, settle } = await openStore({ 'settings:save': late })

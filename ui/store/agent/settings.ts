@@ -40,14 +40,17 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
   return {
     commands: [],
     setModel: async (provider, modelId) => {
+      const isShown = whileShown(get)
       try {
         if (get().vellStatus !== 'running') {
           await get().saveDefaultModel(provider, modelId)
           return
         }
+        // Before the agent answers: by then the user may type elsewhere.
+        set({ composerFocusRequested: true })
         expectSuccess(await window.vellDesktop.model.set(provider, modelId))
       } catch (error) {
-        addFailure(get, t('store.messages.modelError', { detail: messageOf(error) }))
+        if (isShown()) addFailure(get, t('store.messages.modelError', { detail: messageOf(error) }))
         return
       }
       try {
@@ -55,7 +58,6 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
       } catch {
         // The agent has the model all the same.
       }
-      set({ composerFocusRequested: true })
       void get().refreshSessionState()
     },
     saveDefaultModel: async (defaultProvider, defaultModel) => {

@@ -32,6 +32,7 @@ export interface ForksSlice {
 }
 
 let pendingResend: { messageId: string; text: string; run: Promise<boolean> } | null = null
+let pendingClone: { isStaying: () => boolean; run: Promise<void> } | null = null
 
 export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
   forkMessages: [],
@@ -73,11 +74,15 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     await get().reloadActiveSession()
     return isForked && isStaying()
   },
-  cloneBranch: async () => {
+  cloneBranch: () => {
+    // A double click is meant to make one copy.
+    if (pendingClone?.isStaying()) return pendingClone.run
     const isStaying = whileUserStays(get)
-    if (!(await get().confirmSessionChange('clone')) || !isStaying()) return
-    const reply = await window.vellDesktop.session.clone()
-    if (reply?.success && isStaying()) await get().reloadActiveSession()
+    const run = cloneBranch(get, isStaying).finally(() => {
+      if (pendingClone?.run === run) pendingClone = null
+    })
+    pendingClone = { isStaying, run }
+    return run
   },
   editAndResend: (messageId, text) => {
     // A double click is meant to send it once.
@@ -98,6 +103,12 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     }
   },
 })
+
+async function cloneBranch(get: GetStore, isStaying: () => boolean): Promise<void> {
+  if (!(await get().confirmSessionChange('clone')) || !isStaying()) return
+  const reply = await window.vellDesktop.session.clone()
+  if (reply?.success && isStaying()) await get().reloadActiveSession()
+}
 
 async function editAndResend(get: GetStore, messageId: string, text: string): Promise<boolean> {
   const workspaceId = shownWorkspaceId(get())

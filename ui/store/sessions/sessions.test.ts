@@ -467,6 +467,20 @@ test('what was agreed to for one session is not done to the next', async () => {
   expect(bridge.callsTo('session:clone')).toEqual([])
 })
 
+test('a double click copies a session once, and holds up no copy of the next one', async () => {
+  const [late, finish] = held(reply({}))
+  const { get, bridge, settle } = await openStore({ 'session:clone': late })
+  void get().cloneBranch()
+  void get().cloneBranch()
+  await settle()
+  expect(bridge.callsTo('session:clone')).toHaveLength(1)
+  await get().switchSession(sessionFile('b'))
+  void get().cloneBranch()
+  await settle()
+  expect(bridge.callsTo('session:clone')).toHaveLength(2)
+  finish()
+})
+
 test('an edited prompt goes on from a named fork, once and without the old failure', async () => {
   const { get, set, bridge, contents } = await openStore({
     'session:get-fork-messages': () => [

@@ -19,7 +19,9 @@ export const MarkdownPart = memo(
     // The view that this one takes the place of has just left, and its heights are known only now.
     useLayoutEffect(() => {
       if (!part.current) return
-      part.current.style.height = isFilled ? '' : `${heights.get(first) ?? estimate(blocks)}px`
+      const height = `${heights.get(first) ?? estimate(blocks)}px`
+      part.current.style.height = isFilled ? '' : height
+      part.current.style.containIntrinsicHeight = `auto ${height}`
     }, [part, isFilled, first, blocks])
 
     useLayoutEffect(() => {

@@ -100,3 +100,11 @@ test.each([
   expect(whole.blocks.map(([block]) => block?.type).slice(0, 2)).toEqual(['paragraph', 'html'])
   expect(withoutPlaces(grown?.blocks)).toBe(withoutPlaces(whole.blocks))
 })
+
+test('a long text of ordinary paragraphs is read to its end', () => {
+  const { blocks, plainFrom } = parseDocument(
+    `${'word '.repeat(50)}\n\n**Title**\n\n`.repeat(400),
+    false,
+  )
+  expect([blocks.length, plainFrom]).toEqual([800, undefined])
+})

@@ -41,8 +41,10 @@ const mark = lookingAt((context, code) => {
   const weight = SEARCHING_MARKS.includes(String.fromCharCode(code ?? 0)) ? SEARCHING_WEIGHT : 1
   const marks = (marksSeen.get(context) ?? 0) + weight
   marksSeen.set(context, marks)
-  const start = context.events[0]?.[1].start.offset ?? 0
-  if (marks > MAX_MARKS_A_PARAGRAPH || context.now().offset - start > MAX_PARAGRAPH_LENGTH) {
+  const { offset } = context.now()
+  // A paragraph that begins with a mark has no event yet.
+  const start = context.events[0]?.[1].start.offset ?? offset
+  if (marks > MAX_MARKS_A_PARAGRAPH || offset - start > MAX_PARAGRAPH_LENGTH) {
     throw new TooCostlyText(start)
   }
 })

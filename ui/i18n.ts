@@ -36,5 +36,11 @@ export function textLanguage(chosen = i18n.language): string {
  */
 export function useTranslation(): { t: Translate; language: string } {
   const chosen = useContext(Language) ?? i18n.language
-  return { t: translateIn(chosen), language: textLanguage(chosen) }
+  return {
+    t: translateIn(chosen),
+    // Few views ask for it.
+    get language() {
+      return textLanguage(chosen)
+    },
+  }
 }

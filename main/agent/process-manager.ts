@@ -185,11 +185,9 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     command: AgentRpcCommand,
   ): Promise<AgentRpcResponse<Data>> {
     const reply = this.protocol.sendCommand<Data>(command)
-    if (command.type === 'get_state')
-      reply.then(
-        (state) => this.noteModel(state.data),
-        () => {},
-      )
+    if (command.type === 'get_state') {
+      reply.then(({ data }) => this.noteModel(data)).catch(() => {})
+    }
     return reply
   }
 

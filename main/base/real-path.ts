@@ -28,7 +28,7 @@ export function resolveRealPath(path: string): string | null {
 const PATIENCE_MS = 1000
 const asked = new Map<string, Promise<string>>()
 
-/** The same without holding up anybody; what leads nowhere stays as it is. */
+/** With links resolved, without holding up anybody; what leads nowhere stays as it is. */
 export function resolvedPath(path: string): Promise<string> {
   const plain = resolve(path)
   const answer =

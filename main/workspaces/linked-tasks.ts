@@ -20,7 +20,7 @@ import {
 import { inspectRepoFolder } from '../git/linked-tasks/repo-sets'
 import { inspectGitRepository } from '../git/repository'
 import { worktreeBranchName } from '../git/worktrees'
-import { managedWorktreesDir } from './real-path'
+import { managedWorktreesDir } from './managed-worktrees'
 import { deleteRepoMap, REPO_MAP_ENV, REPO_SET_EXTENSION_FILE, writeRepoMap } from './repo-map'
 import { newWorkspaceId, type WorkspaceList } from './workspace-list'
 import type { WorkspaceWatchers } from './workspace-watchers'

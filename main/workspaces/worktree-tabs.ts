@@ -23,7 +23,7 @@ import {
   worktreeBranchName,
   worktreeTargetPath,
 } from '../git/worktrees'
-import { isManagedWorktreePath, managedWorktreesDir, physicalPath } from './real-path'
+import { isManagedWorktreePath, managedWorktreesDir, physicalPath } from './managed-worktrees'
 import { newWorkspaceId, type WorkspaceList } from './workspace-list'
 
 const GENERATED_BRANCH_PREFIX = 'vell/'

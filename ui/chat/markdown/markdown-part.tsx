@@ -19,10 +19,14 @@ export const MarkdownPart = memo(
     // The view that this one takes the place of has just left, and its heights are known only now.
     useLayoutEffect(() => {
       if (!part.current) return
+      const { style } = part.current
+      if (isFilled) style.height = ''
+      // What grows is in sight, and the browser remembers its height.
+      if (isFilled && isGrowing) return
       const height = `${heights.get(first) ?? estimate(blocks)}px`
-      part.current.style.height = isFilled ? '' : height
-      part.current.style.containIntrinsicHeight = `auto ${height}`
-    }, [part, isFilled, first, blocks])
+      if (!isFilled) style.height = height
+      style.containIntrinsicHeight = `auto ${height}`
+    }, [part, isFilled, isGrowing, first, blocks])
 
     useLayoutEffect(() => {
       const element = part.current

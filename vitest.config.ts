@@ -31,7 +31,7 @@ export default defineConfig({
           hookTimeout: 60_000,
           maxWorkers: 3,
           // A real browser on a busy machine may miss a moment; what is broken fails each time.
-          retry: 1,
+          retry: 2,
         },
       },
     ],

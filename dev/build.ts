@@ -2,7 +2,7 @@ import { cp, mkdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
-import { build, type InlineConfig, mergeConfig } from 'vite'
+import { build, type InlineConfig, mergeConfig, type Plugin } from 'vite'
 import { buildAgent } from './agent/build'
 import { packAgentResources } from './agent/pack'
 import { BUILD_RECORD, PRACTICE_AGENT, ROOT } from './root'
@@ -43,15 +43,39 @@ const script = (entry: string, name: string, format: 'cjs' | 'iife'): InlineConf
     },
   })
 
+/** The browser lays out the first text while it reads the scripts, if it knows the styles by then. */
+const stylesFirst: Plugin = {
+  name: 'styles-first',
+  transformIndexHtml: {
+    order: 'post',
+    handler(html) {
+      const [styles = ''] = html.match(/ *<link rel="stylesheet".*\n/) ?? []
+      const [bootTheme = ''] = html.match(/ *<script src="[^"]*theme-boot.js".*\n/) ?? []
+      return html
+        .replace(styles, '')
+        .replace(bootTheme, styles)
+        .replace(/ *<\/head>/, (end) => bootTheme + end)
+    },
+  },
+}
+
 export const pageConfig: InlineConfig = mergeConfig(common, {
   root: join(ROOT, 'ui'),
   base: './',
-  plugins: [react()],
+  plugins: [react(), stylesFirst],
   build: {
     target: 'chrome130',
     modulePreload: { polyfill: false },
     // The page takes no font from a data address.
     assetsInlineLimit: (file: string) => (/\.woff2?$/.test(file) ? false : undefined),
+    // The browser reads several files at once, and half of what comes first is this.
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: [{ name: 'react', test: /node_modules[\\/](react|react-dom|scheduler)[\\/]/ }],
+        },
+      },
+    },
   },
   worker: { format: 'es' },
 })

@@ -11,8 +11,6 @@ const OFF = [
   'GlobalMediaControls',
   'MediaRouter',
   'OptimizationHints',
-  // One page needs no second process that stands ready.
-  'SpareRendererForSitePerProcess',
   'Translate',
   // Previews are local files to us, and those may ask any server.
   'AutoupgradeMixedContent',

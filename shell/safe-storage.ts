@@ -1,4 +1,3 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import type { SafeStorage } from 'electron'
 
 const SERVICE = 'Vell-Corvane Safe Storage'
@@ -7,9 +6,14 @@ const ALGORITHM = 'aes-256-gcm'
 const IV_BYTES = 12
 const TAG_BYTES = 16
 
+// Loaded when first asked for: most runs never are, and a start waits for what stands above.
+const loadCrypto = () => import('node:crypto')
+
 async function readKey(): Promise<Buffer> {
-  // Loaded when first asked for: most runs never are.
-  const { AsyncEntry } = await import('@napi-rs/keyring')
+  const [{ AsyncEntry }, { randomBytes }] = await Promise.all([
+    import('@napi-rs/keyring'),
+    loadCrypto(),
+  ])
   const entry = new AsyncEntry(SERVICE, 'key')
   const stored = await entry.getPassword(AbortSignal.timeout(KEYRING_TIMEOUT_MS))
   if (stored) return Buffer.from(stored, 'base64')
@@ -38,6 +42,7 @@ export const safeStorage = {
     ),
 
   async encryptStringAsync(plainText) {
+    const { createCipheriv, randomBytes } = await loadCrypto()
     const iv = randomBytes(IV_BYTES)
     const cipher = createCipheriv(ALGORITHM, await keyringKey(), iv)
     const sealed = Buffer.concat([cipher.update(plainText, 'utf8'), cipher.final()])
@@ -45,6 +50,7 @@ export const safeStorage = {
   },
 
   async decryptStringAsync(encrypted) {
+    const { createDecipheriv } = await loadCrypto()
     const body = IV_BYTES + TAG_BYTES
     const decipher = createDecipheriv(
       ALGORITHM,

@@ -1,4 +1,5 @@
 import './base.css'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { restCaret } from './controls/caret'
 import { moveInSteps } from './controls/motion'
@@ -18,8 +19,11 @@ document.addEventListener('copy', copyFormulasAsTex)
 
 const root = document.getElementById('root')
 if (!root) throw new Error('Root element not found')
-createRoot(root).render(
-  <I18nProvider>
-    <App />
-  </I18nProvider>,
+// The page asks for all that it shows when it is drawn, so that happens at once.
+flushSync(() =>
+  createRoot(root).render(
+    <I18nProvider>
+      <App />
+    </I18nProvider>,
+  ),
 )

@@ -41,6 +41,11 @@ export function App() {
   useVellEvents()
   useMenuActions()
   useInitialize()
+  const isPageReady = useAppStore((state) => state.isPageReady)
+  return isPageReady && <Page />
+}
+
+function Page() {
   const isDraggingFolder = useFolderDrop()
   const defaultMenu = useDefaultContextMenu()
   useAppShortcuts()

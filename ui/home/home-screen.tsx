@@ -16,11 +16,6 @@ import { Summary } from './summary'
 
 /** The ways into work, and what has been done lately. */
 export function HomeScreen() {
-  const isPageReady = useAppStore((state) => state.isPageReady)
-  return isPageReady && <HomeScreenInfo />
-}
-
-function HomeScreenInfo() {
   const { t } = useTranslation()
   const { isBusy, run } = useBusy()
   return (

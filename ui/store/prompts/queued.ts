@@ -28,6 +28,11 @@ export const isForAnySession = ({ session }: QueuedPrompt): boolean =>
 export const isForShownSession = (state: AppStore, prompt: QueuedPrompt): boolean =>
   isForAnySession(prompt) || isSameSession(prompt.session, shownSession(state))
 
+export const isForRuntime = (
+  { session }: QueuedPrompt,
+  { runtimeId, sessionPath }: SessionRuntimeInfo,
+): boolean => isSameSession(session, { runtimeId, file: sessionPath })
+
 export function withQueued(
   queues: SendQueues,
   workspaceId: string,

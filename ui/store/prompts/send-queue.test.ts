@@ -64,3 +64,38 @@ test('a prompt that waits goes on with its conversation when that is forked', as
   emit({ type: 'agent_end' })
   await eventually(() => expect(bridge.callsTo('vell:prompt')).toMatchObject([['next', undefined]]))
 })
+
+test.each([
+  ['its agent still starts', { status: 'starting' }, {}],
+  ['it has no file yet', { sessionPath: null }, {}],
+  ['its file is deleted with it', {}, { deleted: true }],
+] as const)('a prompt comes back from a tab that is closed when %s', async (_when, tab, result) => {
+  const closed = runtime('a', { ...tab, active: false, closed: true })
+  const { get, set } = await openStore({
+    'session:close-runtime': () => {
+      get().handleSessionRuntime(closed)
+      return { ...closed, replacementSessionPath: null, ...result } as never
+    },
+  })
+  set({ sessionState: null })
+  get().handleSessionRuntime(runtime('a', tab))
+  for (const text of ['one', 'two']) get().queuePrompt('w1', text, [])
+  await get().closeSessionTab('a')
+  expect(get().sendQueues).toEqual({})
+  expect(get().takeReturnedDraft('w1')?.text).toBe('one\n\ntwo')
+})
+
+test('a prompt that the agent was being started for comes back when the tab is closed meanwhile', async () => {
+  const [late, finish] = held({ ...RUNNING, status: 'stopped', pid: null } as const)
+  const { get, set, settle } = await openStore({ 'vell:start': late })
+  const tab = runtime('a', { status: 'stopped', sessionPath: null })
+  set({ sessionState: null, vellStatus: 'stopped', sessionRuntimes: { a: tab } })
+  get().queuePrompt('w1', 'early', [])
+  const sent = get().sendQueuedPromptNow('w1', get().sendQueues.w1![0]!.id)
+  await settle()
+  get().handleSessionRuntime({ ...tab, active: false, closed: true })
+  finish()
+  await sent
+  expect(get().sendQueues).toEqual({})
+  expect(get().takeReturnedDraft('w1')?.text).toBe('early')
+})

@@ -1,17 +1,20 @@
 import type { ComposerAttachment } from '../../../shared/types/files'
+import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { generateId } from '../../ids'
 import { composePrompt } from '../../model/prompts/compose-prompt'
 import { shownSession } from '../shown/identity'
 import { requestedSession } from '../shown/navigation'
 import { canPromptGoOut } from '../shown/questions'
 import type { GetStore, SetStore, Slice } from '../store'
-import { shownWorkspaceId } from './composer'
+import { joinDrafts, shownWorkspaceId } from './composer'
 import { deliverPrompt } from './deliver'
 import {
   holdSendQueue,
   isForAnySession,
+  isForRuntime,
   isForShownSession,
   isSessionOnItsWay,
+  type QueuedPrompt,
   type SendQueues,
   withHeld,
   withoutAwaiting,
@@ -61,6 +64,11 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
     if (!prompt || !isForShownSession(get(), prompt)) return
     get().removeQueuedPrompt(workspaceId, promptId)
     if (await deliverPrompt(set, get, composePrompt(prompt.text, prompt.attachments))) return
+    const isOpen = Object.values(get().sessionRuntimes).some((tab) => isForRuntime(prompt, tab))
+    if (!isOpen && !isForAnySession(prompt) && !waitsForReturn(prompt)) {
+      get().returnToComposer(workspaceId, joinDrafts(prompt))
+      return
+    }
     set(({ sendQueues, heldSendQueues }) => ({
       sendQueues: withoutAwaiting(withQueued(sendQueues, workspaceId, prompt, place), workspaceId),
       heldSendQueues: withHeld(heldSendQueues, workspaceId),
@@ -90,11 +98,39 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
 
 /** The session, or its whole project, could not be opened: what was written for it goes back. */
 export function returnQueuedFor(get: GetStore, workspaceId: string, file?: string): void {
-  const queue = get().sendQueues[workspaceId] ?? []
-  for (const prompt of queue) {
-    const { id, text, attachments, session, awaitsSession } = prompt
-    if (!awaitsSession || (session.file !== file && !isForAnySession(prompt))) continue
-    get().removeQueuedPrompt(workspaceId, id)
-    get().returnToComposer(workspaceId, { text, attachments })
+  returnQueued(
+    get,
+    workspaceId,
+    (prompt) => prompt.awaitsSession && (prompt.session.file === file || isForAnySession(prompt)),
+  )
+}
+
+/** A session that was closed before it could take them shows them no more. */
+export function returnQueuedOfClosed(get: GetStore, closed: SessionRuntimeInfo): void {
+  returnQueued(
+    get,
+    closed.workspaceId,
+    (prompt) => isForRuntime(prompt, closed) && !waitsForReturn(prompt),
+  )
+}
+
+export function returnQueuedOfDeleted(get: GetStore, file: string): void {
+  for (const workspaceId of Object.keys(get().sendQueues)) {
+    returnQueued(get, workspaceId, ({ session }) => session.file === file)
   }
+}
+
+/** Written in the middle of a conversation, which can be opened again after its tab was closed. */
+const waitsForReturn = ({ session, awaitsSession }: QueuedPrompt): boolean =>
+  session.file !== null && !awaitsSession
+
+function returnQueued(
+  get: GetStore,
+  workspaceId: string,
+  isReturned: (prompt: QueuedPrompt) => boolean,
+): void {
+  const prompts = get().sendQueues[workspaceId]?.filter(isReturned) ?? []
+  if (prompts.length === 0) return
+  for (const { id } of prompts) get().removeQueuedPrompt(workspaceId, id)
+  get().returnToComposer(workspaceId, joinDrafts(...prompts))
 }

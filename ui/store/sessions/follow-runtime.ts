@@ -5,6 +5,7 @@ import { addFailure } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
 import { acceptedPromptAwaitsRun } from '../prompts/agent-runs'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
+import { returnQueuedOfClosed } from '../prompts/send-queue'
 import { chatMemory } from '../shown/chat-memory'
 import { isHistoryLoading, isHistoryUnread } from '../shown/history-loads'
 import { leaveChat } from '../shown/leave-chat'
@@ -28,6 +29,7 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
       set({ isStreaming: false, reattachedMidTurn: false })
     }
     set((state) => withoutRuntime(state, runtimeId))
+    returnQueuedOfClosed(get, runtime)
     return
   }
   const before = get()

@@ -184,6 +184,15 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   await keys.press('Control+Shift+BracketLeft')
   await eventually(async () => expect(await textOf(composer)).toBe('half a thought'))
   await chip.waitFor()
+
+  await page.getByRole('button', { name: 'Edit & resend' }).first().click()
+  await page.getByRole('textbox', { name: 'Edit & resend' }).fill('first prompt, better')
+  await keys.press('Control+Shift+BracketLeft')
+  await eventually(async () => expect(await textOf(composer)).toBe(''))
+  await keys.press('Control+Shift+BracketLeft')
+  await eventually(async () =>
+    expect(await textOf(composer)).toBe('first prompt, better\n\nhalf a thought'),
+  )
 })
 
 test('what is typed on the way to another project is for that one, however slow it opens', async () => {

@@ -6,7 +6,6 @@ import { buildMessageContextMenu } from '../../controls/text-menus'
 import { useCopy } from '../../controls/use-copy'
 import { t } from '../../i18n'
 import { useAppStore } from '../../store'
-import { wholePrompt } from '../../store/prompts/send-again'
 import type { PreparedMessage } from '../model/prepare-messages'
 import { ToolResultMessage } from '../tools/tool-result-message'
 import { AssistantMessage } from './assistant-message'
@@ -14,6 +13,7 @@ import { useAllThinkingExpanded } from './bubble-settings'
 import { exportMessage } from './export-message'
 import { PointedBubble } from './pointed-bubble'
 import { StoppedNotice, SystemMessage } from './system-message'
+import { usePromptEdit } from './use-prompt-edit'
 import { UserMessage } from './user-message'
 
 const COPY_FEEDBACK_MS = 2000
@@ -33,24 +33,11 @@ export const MessageBubble = memo(MessageBubbleImpl)
 
 function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: MessageBubbleProps) {
   const { isCopied, copy } = useCopy(COPY_FEEDBACK_MS)
-  const [edit, setEdit] = useState<{ before: string; text: string } | null>(null)
+  const edit = usePromptEdit(message)
   const { isExpanded, toggle } = useThinkingExpansion(message.initiallyShowThinking)
   const { show, ContextMenuComponent } = useContextMenu()
 
   const handleCopy = () => void copy(message.content)
-
-  async function handleEdit() {
-    const text = await wholePrompt(useAppStore.getState, message)
-    if (text !== undefined) setEdit({ before: text, text })
-  }
-
-  async function handleSaveEdit() {
-    const text = edit?.text.trim()
-    if (text && text !== edit?.before) {
-      if (!(await useAppStore.getState().editAndResend(message.id, text))) return
-    }
-    setEdit(null)
-  }
 
   switch (message.role) {
     case 'system':
@@ -72,13 +59,13 @@ function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: Mess
           {message.role === 'user' && (
             <UserMessage
               message={message}
-              isEditing={edit !== null}
-              editContent={edit?.text ?? ''}
-              onEditContentChange={(text) => setEdit((current) => current && { ...current, text })}
+              isEditing={edit.text !== null}
+              editContent={edit.text ?? ''}
+              onEditContentChange={edit.type}
               onCopy={handleCopy}
-              onEdit={handleEdit}
-              onSaveEdit={handleSaveEdit}
-              onCancelEdit={() => setEdit(null)}
+              onEdit={edit.begin}
+              onSaveEdit={edit.send}
+              onCancelEdit={edit.cancel}
               onBranch={() => noteBranch(message.content)}
               onRetry={onRetry}
               onExport={() => exportMessage(message)}

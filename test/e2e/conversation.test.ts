@@ -291,7 +291,17 @@ test('a question asked out of sight counts, is answered in time, and goes with i
   await say('again')
   const card = main.getByRole('region', { name: 'Decision needed' })
   await card.getByText('Which one now?').waitFor()
+  await card.getByRole('button', { name: /^Other/ }).click()
+  await page.keyboard.type('Neither, rather')
+  await page.keyboard.press('Control+n')
+  await main.getByText('Your technical director').waitFor()
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('paint').click()
+  await card.getByRole('textbox').press('End')
+  await page.keyboard.type(' green')
   const { pid } = await page.evaluate(() => window.vellDesktop.vell.getStatus())
   process.kill(pid!, 'SIGKILL')
   await card.waitFor({ state: 'detached' })
+  await eventually(async () =>
+    expect(await page.locator('.composer-text').inputValue()).toBe('Neither, rather green'),
+  )
 })

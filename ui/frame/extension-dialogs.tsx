@@ -6,6 +6,8 @@ import { DialogBox, DialogOverlay, PromptBody, splitPromptText } from '../contro
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'
+import { keepAnswer, unsentAnswer } from '../store/agent/unsent-answers'
+import { shownWorkspaceId } from '../store/prompts/composer'
 import { NotifyToast } from './notify-toast'
 
 /** By its place on the keyboard, whatever its layout. */
@@ -160,9 +162,9 @@ function ConfirmForm({ request: { message }, onAnswer }: FormProps) {
   )
 }
 
-function InputForm({ request: { title, placeholder }, onAnswer, onCancel }: FormProps) {
+function InputForm({ request: { id, title, placeholder }, onAnswer, onCancel }: FormProps) {
   const { t } = useTranslation()
-  const [value, setValue] = useState('')
+  const [value, setValue] = useState(() => unsentAnswer(id) ?? '')
   const submit = () => onAnswer({ value })
   return (
     <>
@@ -172,7 +174,10 @@ function InputForm({ request: { title, placeholder }, onAnswer, onCancel }: Form
         aria-label={splitPromptText(title ?? t(FALLBACK_TITLES.input)).heading}
         placeholder={placeholder}
         value={value}
-        onChange={(event) => setValue(event.target.value)}
+        onChange={({ target }) => {
+          setValue(target.value)
+          keepAnswer(id, { text: target.value, workspaceId: null })
+        }}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || isImeComposing(event.nativeEvent)) return
           event.preventDefault()
@@ -184,9 +189,9 @@ function InputForm({ request: { title, placeholder }, onAnswer, onCancel }: Form
   )
 }
 
-function EditorForm({ request: { title, prefill }, onAnswer, onCancel }: FormProps) {
+function EditorForm({ request: { id, title, prefill }, onAnswer, onCancel }: FormProps) {
   const { t } = useTranslation()
-  const [value, setValue] = useState(prefill ?? '')
+  const [value, setValue] = useState(() => unsentAnswer(id) ?? prefill ?? '')
   return (
     <>
       <textarea
@@ -195,7 +200,11 @@ function EditorForm({ request: { title, prefill }, onAnswer, onCancel }: FormPro
         data-autofocus
         aria-label={splitPromptText(title ?? t(FALLBACK_TITLES.editor)).heading}
         value={value}
-        onChange={(event) => setValue(event.target.value)}
+        onChange={({ target }) => {
+          setValue(target.value)
+          const workspaceId = shownWorkspaceId(useAppStore.getState())
+          keepAnswer(id, { text: target.value, workspaceId })
+        }}
       />
       <TextActions
         submitLabel={t('common.save')}

@@ -8,6 +8,8 @@ import { useAction } from '../../controls/use-action'
 import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
+import { keepAnswer, unsentAnswer } from '../../store/agent/unsent-answers'
+import { shownWorkspaceId } from '../../store/prompts/composer'
 import { useSecondsLeft } from './use-seconds-left'
 
 const MAX_ASK_USER_OTHER_LENGTH = 2000
@@ -26,8 +28,8 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
   const { t } = useTranslation()
   const { id, question, options, multiSelect, recommended } = request
   const [selected, setSelected] = useState<string[]>([])
-  const [isOtherOpen, setIsOtherOpen] = useState(false)
-  const [otherText, setOtherText] = useState('')
+  const [otherText, setOtherText] = useState(() => unsentAnswer(id) ?? '')
+  const [isOtherOpen, setIsOtherOpen] = useState(otherText !== '')
   const { isBusy: isSubmitting, error, act } = useAction()
   const card = useRef<HTMLElement>(null)
   useComposerFocusAfter(card)
@@ -102,7 +104,9 @@ function AskUserQuestionCard({ request }: { request: AskUserRequest }) {
           aria-label={t('chat.askUser.otherLabel')}
           onChange={({ target }) => {
             hold()
-            setOtherText(cutText(target.value, MAX_ASK_USER_OTHER_LENGTH))
+            const text = cutText(target.value, MAX_ASK_USER_OTHER_LENGTH)
+            setOtherText(text)
+            keepAnswer(id, { text, workspaceId: shownWorkspaceId(useAppStore.getState()) })
           }}
         />
       )}

@@ -7,6 +7,7 @@ import type { WorkspaceActivityMap } from '../../../shared/types/workspace'
 import { inBackground } from '../../failures'
 import { t } from '../../i18n'
 import type { GetStore, Slice } from '../store'
+import { returnAnswer, takeAnswer } from './unsent-answers'
 
 /** What agents and their extensions ask and tell the user. */
 export interface AgentUiSlice {
@@ -44,12 +45,15 @@ export const createAgentUiSlice: Slice<AgentUiSlice> = (set, get) => ({
   respondExtensionUi: (id, { value, confirmed }) => {
     const shown = get().extensionUiRequest
     if (shown?.id !== id) return
+    takeAnswer(id)
     answerDialog(shown, value == null ? '' : String(value), confirmed === true)
     set({ extensionUiRequest: null })
   },
   dismissExtensionUi: () => {
     const shown = get().extensionUiRequest
-    if (shown) answerDialog(shown, '', false)
+    if (!shown) return
+    takeAnswer(shown.id)
+    answerDialog(shown, '', false)
     set({ extensionUiRequest: null })
   },
   dismissExtensionNotify: () => {
@@ -75,7 +79,7 @@ export const createAgentUiSlice: Slice<AgentUiSlice> = (set, get) => ({
     }
   },
   setAskUserRequests: (askUserRequests) => {
-    const known = get().askUserDeadlines
+    const { askUserDeadlines: known, askUserRequests: before } = get()
     const timed = askUserRequests.filter(({ recommended }) => recommended !== undefined)
     const deadlines = timed.map(({ id, timeoutSeconds = 0 }) => {
       if (id in known) return [id, known[id]]
@@ -83,21 +87,33 @@ export const createAgentUiSlice: Slice<AgentUiSlice> = (set, get) => ({
       return [id, Date.now() + timeoutSeconds * 1000]
     })
     set({ askUserRequests, askUserDeadlines: Object.fromEntries(deadlines) })
+    for (const { id } of before) if (!isWaiting(get, id)) returnAnswer(get, id)
   },
   holdAskUser: (id) =>
     set(({ askUserDeadlines }) => ({ askUserDeadlines: { ...askUserDeadlines, [id]: null } })),
   answerAskUser: async (id, selected, other) => {
     get().holdAskUser(id)
-    await window.vellDesktop.askUser.answer({ id, selected, other })
+    const keepAfterAll = takeAnswer(id)
+    try {
+      await window.vellDesktop.askUser.answer({ id, selected, other })
+    } catch (error) {
+      keepAfterAll()
+      if (!isWaiting(get, id)) returnAnswer(get, id)
+      throw error
+    }
     set(({ askUserRequests }) => ({
       askUserRequests: askUserRequests.filter((request) => request.id !== id),
     }))
   },
   dismissAskUser: async (id) => {
+    takeAnswer(id)
     const { requests } = await window.vellDesktop.askUser.dismiss(id)
     set({ askUserRequests: requests })
   },
 })
+
+const isWaiting = (get: GetStore, questionId: string): boolean =>
+  get().askUserRequests.some(({ id }) => id === questionId)
 
 /** Whether or not its chat is in view. */
 function takeRecommended(get: GetStore, id: string): void {

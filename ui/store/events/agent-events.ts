@@ -281,8 +281,8 @@ const HANDLERS = new Map<string, Handler>(
 
     config_update: (_set, get) => void get().refreshSessionState(),
 
-    extension_ui_request: (set, _get, event) =>
-      handleExtensionRequest(set, event as ExtensionUiRequest),
+    extension_ui_request: (set, get, event) =>
+      handleExtensionRequest(set, get, event as ExtensionUiRequest),
 
     session_info_changed: nameSession,
     session_info_update: nameSession,

@@ -5,10 +5,15 @@ import {
   VELL_ASYNC_WIDGET_KEY,
 } from '../../model/tasks/async-runs'
 import { openExternal } from '../../open-external'
-import type { SetStore } from '../store'
+import { returnAnswer } from '../agent/unsent-answers'
+import type { GetStore, SetStore } from '../store'
 
 /** What an agent's extension asks of the interface. */
-export function handleExtensionRequest(set: SetStore, request: ExtensionUiRequest): void {
+export function handleExtensionRequest(
+  set: SetStore,
+  get: GetStore,
+  request: ExtensionUiRequest,
+): void {
   switch (request.method) {
     case 'open_url': {
       const url = request.launchUrl || request.url
@@ -19,6 +24,7 @@ export function handleExtensionRequest(set: SetStore, request: ExtensionUiReques
       set(({ extensionUiRequest }) =>
         extensionUiRequest?.id === request.targetId ? { extensionUiRequest: null } : {},
       )
+      if (request.targetId) returnAnswer(get, request.targetId)
       break
     case 'setWidget': {
       const snapshot =

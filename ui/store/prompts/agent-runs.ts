@@ -1,8 +1,9 @@
 import { chatMemory } from '../shown/chat-memory'
 
 export function noteAgentRun(): void {
-  const { latestPrompt } = chatMemory()
-  if (latestPrompt) latestPrompt.hasRun = true
+  const memory = chatMemory()
+  if (memory.latestPrompt) memory.latestPrompt.hasRun = true
+  memory.giveBackUnread = null
 }
 
 /** What has become of a prompt since it was sent. */
@@ -13,9 +14,11 @@ export interface PromptFate {
   isSettled: () => boolean
 }
 
-export function notePromptSent(): PromptFate {
-  const prompt = { hasRun: false, isAccepted: false }
+/** `giveBack` is for the case that no agent reads it and the chat is left. */
+export function notePromptSent(giveBack: () => void): PromptFate {
+  const prompt = { hasRun: false, isAccepted: false, giveBack }
   chatMemory().latestPrompt = prompt
+  chatMemory().giveBackUnread = null
   return {
     hasRun: () => prompt.hasRun,
     isSettled: () => chatMemory().latestPrompt !== prompt,
@@ -30,9 +33,11 @@ export function notePromptAccepted(): void {
   if (latestPrompt) latestPrompt.isAccepted = true
 }
 
-/** A command has answered the prompt, or it was refused: no run will follow. */
-export function forgetPrompt(): void {
-  chatMemory().latestPrompt = null
+/** A command has answered the prompt, or nobody has read it: no run will follow. */
+export function forgetPrompt({ isUnread }: { isUnread: boolean }): void {
+  const memory = chatMemory()
+  if (isUnread) memory.giveBackUnread = memory.latestPrompt?.giveBack ?? null
+  memory.latestPrompt = null
 }
 
 /** An agent that ends now leaves a prompt behind that it had taken. */

@@ -121,7 +121,7 @@ async function startTurn(
   const text = isPlanning ? buildPlanningPrompt(prompt.message) : prompt.message
   const images = prompt.options?.images
   recordLocalEcho(text)
-  const fate = notePromptSent()
+  const fate = notePromptSent(() => get().returnToComposer(workspaceId, draftOfPrompt(prompt)))
   try {
     const reply = await window.vellDesktop.commands.prompt(text, images && { images })
     const refusal = promptRefusal(reply)
@@ -147,7 +147,10 @@ async function startTurn(
     const wasRestarting = formatIpcError(error) === t('errors.vell.processNotRunning')
     if (isTarget() && wasRestarting && get().vellStatus !== 'running') return false
     reportFailure(get, prompt, workspaceId, isTarget, messageOf(error))
-    if (isTarget()) set({ isStreaming: false })
+    if (isTarget()) {
+      set({ isStreaming: false })
+      if (!fate.isSettled()) forgetPrompt({ isUnread: !fate.hasRun() })
+    }
   }
   return true
 }
@@ -167,7 +170,7 @@ function reportFailure(
 /** Closes a turn that the agent never ran: it refused the prompt, or a command answered it. */
 export function endTurnWithoutAgent(set: SetStore, get: GetStore, refusal?: string): void {
   if (refusal !== undefined && get().isStreaming) addFailure(get, refusalText(refusal))
-  forgetPrompt()
+  forgetPrompt({ isUnread: refusal !== undefined })
   set(idleTurnState())
   void get().refreshSessionState()
   settleSendQueue(set, get, refusal !== undefined)

@@ -376,6 +376,27 @@ describe('a turn without an agent run', () => {
   })
 })
 
+test.each([
+  ['was refused', () => refusal('no key'), 'go'],
+  ['reached no agent', () => Promise.reject(new Error('gone')), 'go'],
+  ['was answered by a command', () => reply({ agentInvoked: false }), undefined],
+] as const)(
+  'a prompt that %s is returned when the chat is left, unless it was read',
+  async (_what, answer, returned) => {
+    const { get, bridge, settle } = await openStore({ 'vell:prompt': answer })
+    await get().sendPrompt('go')
+    await get().switchSession(sessionFile('b'))
+    await settle()
+    expect(get().takeReturnedDraft('w1')?.text).toBe(returned)
+
+    await get().sendPrompt('go')
+    bridge.answers['vell:prompt'] = () => reply({})
+    await get().sendPrompt('read')
+    await get().switchSession(sessionFile('a'))
+    expect(get().takeReturnedDraft('w1')).toBeNull()
+  },
+)
+
 describe('the send queue', () => {
   test('sends one prompt at the end of each turn, and none after a stop', async () => {
     const { get, emit, bridge, settle } = await openStore({ 'vell:abort': () => reply({}) })

@@ -3,7 +3,7 @@ import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { t } from '../../i18n'
 import { addFailure } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
-import { acceptedPromptAwaitsRun } from '../prompts/agent-runs'
+import { acceptedPromptAwaitsRun, forgetPrompt } from '../prompts/agent-runs'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
 import { returnQueuedOfClosed } from '../prompts/send-queue'
 import { chatMemory } from '../shown/chat-memory'
@@ -71,6 +71,7 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
       if (hasEnded && (isWorking(known) || acceptedPromptAwaitsRun())) {
         const detail = runtime.error || t('errors.vell.processExited')
         addFailure(get, t('store.messages.error', { detail }))
+        if (acceptedPromptAwaitsRun()) forgetPrompt({ isUnread: true })
         holdSendQueue(set, get)
       }
     } else if (isWorking(runtime) && !isStreaming && (!sessionLoading || wasShown)) {

@@ -10,7 +10,9 @@ interface ChatMemory {
   hasTurnFailed: boolean
   /** The session's file when its agent last ended. */
   endedFile: string | null
-  latestPrompt: { hasRun: boolean; isAccepted: boolean } | null
+  latestPrompt: { hasRun: boolean; isAccepted: boolean; giveBack: () => void } | null
+  /** The prompt before found no agent that read it: no history holds it, only the chat. */
+  giveBackUnread: (() => void) | null
   historyLoad: { runtimeId: string | null; isRead: boolean; isOver: boolean } | null
   /** Each finished answer makes its streamed text void. */
   finishedAnswers: number
@@ -22,6 +24,7 @@ const newMemory = (): ChatMemory => ({
   hasTurnFailed: false,
   endedFile: null,
   latestPrompt: null,
+  giveBackUnread: null,
   historyLoad: null,
   finishedAnswers: 0,
   awaitingDeltas: null,

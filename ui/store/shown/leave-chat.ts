@@ -1,6 +1,6 @@
 import { closeAllRunning } from '../../model/timeline/entries'
 import type { AppStore, SetStore } from '../store'
-import { forgetChat } from './chat-memory'
+import { chatMemory, forgetChat } from './chat-memory'
 import { idleTurnState } from './live-turn'
 
 /**
@@ -11,6 +11,7 @@ export function leaveChat(
   set: SetStore,
   next: Pick<AppStore, 'sessionLoading'> & Partial<AppStore>,
 ): void {
+  const { giveBackUnread } = chatMemory()
   forgetChat()
   set(({ timelineEvents }) => ({
     ...idleTurnState(),
@@ -30,4 +31,5 @@ export function leaveChat(
     composerAssignee: null,
     ...next,
   }))
+  giveBackUnread?.()
 }

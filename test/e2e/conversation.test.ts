@@ -143,11 +143,17 @@ test('a refused prompt says why; a killed agent leaves what it said and what hap
 
   await say('again')
   await reads('again', 'Half of the')
+  await page.keyboard.type('unread')
+  await page.keyboard.press('Control+Enter')
+  await reads('again', 'unread', 'Half of the')
   const { pid } = await page.evaluate(() => window.vellDesktop.vell.getStatus())
   process.kill(pid!, 'SIGKILL')
   await page.getByRole('button', { name: 'Stop generating' }).waitFor({ state: 'detached' })
   await reads('again', 'Half of the', 'Error: Vell process exited')
 
+  const field = page.locator('.composer-text')
+  await eventually(async () => expect(await field.inputValue()).toBe('unread'))
+  await field.fill('')
   await say('go on')
   await reads('Half of the', 'Error: Vell process exited', 'go on')
   await eventually(() => expect(told()).toEqual(['too early', 'again', 'go on']))

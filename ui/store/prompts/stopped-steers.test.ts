@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { held, openStore, reply, sessionFile } from '../testing'
+import { held, openStore, reply, runtime, sessionFile } from '../testing'
 
 const queue = (...steering: string[]) => ({ type: 'queue_update', steering, followUp: [] })
 
@@ -46,4 +46,15 @@ test('what the stopped agent keeps for its next turn stays in the chat', async (
   await get().abort()
   expect(contents()).toEqual(['user: kept'])
   expect(get().takeReturnedDraft('w1')).toBeNull()
+})
+
+test('what an agent has not read when it dies comes back as well', async () => {
+  const { get, set, emit, contents } = await openStore()
+  get().handleSessionRuntime(runtime('a', { activity: 'working' }))
+  set({ isStreaming: true })
+  await get().sendPrompt('unread')
+  emit(queue('unread'))
+  get().handleSessionRuntime(runtime('a', { status: 'error', activity: 'failed', error: 'Killed' }))
+  expect(contents()).toEqual(['system: Error: Killed'])
+  expect(get().takeReturnedDraft('w1')?.text).toBe('unread')
 })

@@ -6,6 +6,7 @@ import { completeTurn } from '../chat/turn'
 import { acceptedPromptAwaitsRun, forgetPrompt } from '../prompts/agent-runs'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
 import { returnQueuedOfClosed } from '../prompts/send-queue'
+import { watchStoppedSteers } from '../prompts/stopped-steers'
 import { chatMemory } from '../shown/chat-memory'
 import { isHistoryLoading, isHistoryUnread } from '../shown/history-loads'
 import { leaveChat } from '../shown/leave-chat'
@@ -20,14 +21,21 @@ import { agentOfRuntime, withoutRuntime } from '../shown/runtime-state'
 import type { GetStore, SetStore } from '../store'
 import { enqueueAttachBackfill } from './history'
 
+/** Its agent is gone, and with it what steered the turn but was not read yet. */
+function endLostTurn(set: SetStore, get: GetStore): void {
+  const { isStreaming, pendingSteering } = get()
+  if (!isStreaming && pendingSteering.length === 0) return
+  const returnUnread = watchStoppedSteers(set, get)
+  if (isStreaming) completeTurn(set, get)
+  set({ isStreaming: false, reattachedMidTurn: false, pendingSteering: [], pendingFollowUp: [] })
+  returnUnread()
+}
+
 /** Takes a record that main pushed; the chat follows the one of its session. */
 export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRuntimeInfo): void {
   const { runtimeId, status } = runtime
   if (runtime.closed) {
-    if (get().activeSessionRuntimeId === runtimeId) {
-      completeTurn(set, get)
-      set({ isStreaming: false, reattachedMidTurn: false })
-    }
+    if (get().activeSessionRuntimeId === runtimeId) endLostTurn(set, get)
     set((state) => withoutRuntime(state, runtimeId))
     returnQueuedOfClosed(get, runtime)
     return
@@ -62,10 +70,7 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
     else if (isWorking(runtime)) chatMemory().endedFile = null
 
     if (isStopped) {
-      if (isStreaming) {
-        completeTurn(set, get)
-        set({ isStreaming: false, reattachedMidTurn: false })
-      }
+      endLostTurn(set, get)
       // An agent that is told to stop has no activity.
       const hasEnded = runtime.activity === 'failed' && known && known.activity !== 'failed'
       if (hasEnded && (isWorking(known) || acceptedPromptAwaitsRun())) {

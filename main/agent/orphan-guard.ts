@@ -1,4 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
+import { spawn } from '../base/spawn'
 
 /**
  * Reads "+ID" and "-ID" of process groups. Its input ends with the application, however that

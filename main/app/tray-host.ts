@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { runProcess } from '../base/run-process'
 
 const SNI_WATCHER_NAME = 'org.kde.StatusNotifierWatcher'
 const SNI_WATCHER_PATH = '/StatusNotifierWatcher'
@@ -7,12 +7,12 @@ const DBUS_PROBE_TIMEOUT_MS = 2000
 type DbusCall = (args: string[]) => Promise<string>
 
 const dbusSend: DbusCall = (args) =>
-  new Promise((answer) => {
-    const options = { timeout: DBUS_PROBE_TIMEOUT_MS }
-    execFile('dbus-send', ['--session', '--print-reply', ...args], options, (error, output) =>
-      answer(error ? '' : output),
-    )
-  })
+  runProcess('dbus-send', ['--session', '--print-reply', ...args], {
+    timeoutMs: DBUS_PROBE_TIMEOUT_MS,
+  }).then(
+    ({ code, stdout }) => (code === 0 ? stdout : ''),
+    () => '',
+  )
 
 function booleanIn(reply: string): boolean | null {
   if (/boolean\s+true/.test(reply)) return true

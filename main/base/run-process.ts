@@ -1,8 +1,9 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { awakeTimeout } from './awake-timeout'
 import { endsWithApp } from './lifetime'
 import { afterOutput, killWindowsTree, sendSignal } from './processes'
+import { spawn } from './spawn'
 
 export interface RunOptions {
   cwd?: string

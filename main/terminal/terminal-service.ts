@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { IPty } from '@lydell/node-pty'
 import type { TerminalSize, TerminalStartInfo } from '../../shared/types/files'
 import { endsWithApp } from '../base/lifetime'
+import { hideFromChildren } from '../base/spawn'
 import { readBeforeClose } from './last-output'
 import { OutputFlow } from './output-flow'
 import { buildTerminalEnv, getCwd, getShell, TERMINAL_TYPE } from './terminal-environment'
@@ -44,6 +45,7 @@ export class TerminalService {
       cwd: folder,
       env: buildTerminalEnv(),
     })
+    hideFromChildren((pty as unknown as { fd: number }).fd)
     this.follow(pty, onData, onExit)
     return { pid: pty.pid, shell, cwd: folder }
   }

@@ -8,6 +8,7 @@ import { eventually } from '../../test/eventually'
 import { gone, isAlive } from '../../test/processes'
 import { request } from '../../test/requests'
 import { endAll, stillLiving } from '../base/lifetime'
+import { runProcess } from '../base/run-process'
 import { openWorkspaces } from '../workspaces/testing'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { OutputFlow } from './output-flow'
@@ -74,6 +75,16 @@ test('a workspace has one shell, in its folder, which knows the size of its wind
   await request('terminal:resize', workspaceId, { cols: 91, rows: 33 })
   expect(await answer('stty size', /\n(33 \d+)\r/)).toBe('33 91')
 })
+
+test.runIf(process.platform === 'linux')(
+  'other programs get no hold of an open terminal, through which they could read and type',
+  async () => {
+    await start()
+    const { stdout } = await runProcess('ls', ['-l', '/proc/self/fd'])
+    expect(stdout).toContain(' 2 -> ')
+    expect(stdout).not.toContain('ptmx')
+  },
+)
 
 test('what the page may not ask is refused', async () => {
   for (const cols of [0, 10_001, 2.5, null]) {

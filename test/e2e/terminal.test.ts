@@ -44,6 +44,18 @@ test('each project has a shell of its own, which lives on unseen and ends with t
   await keyboard.type('echo "seeds $((40 + 2))"\n')
   await shows('seeds 42')
 
+  // An emoji takes two columns, as programs count it.
+  await keyboard.type("printf '🚀🚀🚀|\\n------|\\n'\n")
+  const endOf = async (line: RegExp) => {
+    const row = terminal.locator('.xterm-rows > div').filter({ hasText: line })
+    const { x, width } = (await row.locator('span').last().boundingBox())!
+    return x + width
+  }
+  await shows('------|')
+  await eventually(async () =>
+    expect(Math.abs((await endOf(/^🚀+\|$/u)) - (await endOf(/^-+\|$/)))).toBeLessThan(1),
+  )
+
   await page.getByRole('button', { name: 'Open project folder' }).click()
   await app.choosePath(folders[1]!)
   await page.getByText('Starts in meadow').waitFor()

@@ -1,5 +1,6 @@
 import '@xterm/xterm/css/xterm.css'
 import { FitAddon } from '@xterm/addon-fit'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { WebLinksAddon } from '@xterm/addon-web-links'
 import { Terminal } from '@xterm/xterm'
 import { baseName } from '../../shared/paths'
@@ -30,6 +31,8 @@ export function openShellView(
 ): ShellView {
   const { terminal: shells, system } = window.vellDesktop
   const terminal = new Terminal({
+    // The widths of characters below are one.
+    allowProposedApi: true,
     cursorBlink: true,
     fontFamily: TERMINAL_FONT,
     fontSize,
@@ -46,6 +49,9 @@ export function openShellView(
   const fitting = new FitAddon()
   terminal.loadAddon(fitting)
   terminal.loadAddon(new WebLinksAddon(openLink))
+  // Programs count two columns for an emoji; else all that follows stands in the wrong place.
+  terminal.loadAddon(new Unicode11Addon())
+  terminal.unicode.activeVersion = '11'
   terminal.open(container)
 
   let isRunning = false
@@ -113,6 +119,12 @@ export function openShellView(
       terminal.write(lines.join('\r\n'))
     }),
   ]
+  // Emoji come with the first that is drawn, whose width was taken from a stand-in until then.
+  const measureAgain = () => {
+    terminal.options.fontFamily = 'monospace'
+    terminal.options.fontFamily = TERMINAL_FONT
+  }
+  document.fonts.addEventListener('loadingdone', measureAgain)
   const sizes = new ResizeObserver(fitToSize)
   sizes.observe(container)
 
@@ -123,6 +135,7 @@ export function openShellView(
     close() {
       isClosed = true
       sizes.disconnect()
+      document.fonts.removeEventListener('loadingdone', measureAgain)
       container.removeEventListener('copy', onCopied)
       for (const end of unsubscribe) end()
       inBackground(shells.stop(workspaceId))

@@ -10,6 +10,20 @@ import { storeSession } from './session-files'
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
 
+/** How often the statistics have moved what stands below them, in sight. */
+const jumps = (page: Page) =>
+  page.evaluate(async () => {
+    let count = 0
+    const observer = new PerformanceObserver((list) => {
+      const shifts = list.getEntries() as (PerformanceEntry & { sources: { node?: Element }[] })[]
+      const moved = shifts.flatMap(({ sources }) => sources)
+      count += moved.filter(({ node }) => node?.matches?.('.home-recent')).length
+    })
+    observer.observe({ type: 'layout-shift', buffered: true })
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    return count
+  })
+
 const goHome = (page: Page) => page.getByRole('button', { name: 'Home', exact: true }).click()
 
 test('from the home screen into a folder, a session and back, and the statistics count it', async () => {
@@ -38,6 +52,7 @@ test('from the home screen into a folder, a session and back, and the statistics
   await page.getByRole('button', { name: 'remember the milk project' }).click()
   await converse(page, 'and the bread')
   expect(await messages()).toBeGreaterThan(first)
+  expect(await jumps(page)).toBe(0)
 })
 
 test('an agent that doesn’t start says why at home, and starts there once it can', async () => {

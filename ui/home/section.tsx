@@ -8,5 +8,5 @@ export function SectionLabel({ text, count }: { text: string; count?: number }) 
 }
 
 export const EmptyHint = ({ text }: { text: string }) => (
-  <p className="home-empty muted small">{text}</p>
+  <p className="home-empty muted small late">{text}</p>
 )

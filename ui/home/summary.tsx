@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import { type Run, useBusy } from '../controls/use-busy'
 import { useTranslation } from '../i18n'
 import { getSessionTitle } from '../sessions/labels'
-import { StatsPanel } from '../stats/stats-panel'
+import { StatsPanel, useStats } from '../stats/stats-panel'
 import { useAppStore } from '../store'
 import { ChangedFiles } from './changed-files'
 import { openDiff, openSession, openWorkspace } from './open-work'
@@ -14,10 +14,12 @@ const MAX_RECENT_SESSIONS = 5
 
 export function Summary() {
   const { isBusy, run } = useBusy()
+  const stats = useStats()
   return (
     <div className="home-summary" inert={isBusy}>
-      <StatsPanel />
-      <div className="home-recent">
+      {stats && <StatsPanel stats={stats} />}
+      {/* Its place is below the figures, which take a moment. */}
+      <div className={`home-recent${stats ? '' : ' late'}`}>
         <ChangedFiles onOpen={(workspaceId) => run(openDiff(workspaceId))} />
         <div>
           <RecentWorkspaces run={run} />

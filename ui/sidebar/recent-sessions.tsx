@@ -56,7 +56,7 @@ function ProjectSessions({ sessions, path }: { sessions: SessionListEntry[]; pat
   const recent = useMemo(() => recentInProject(sessions, path), [sessions, path])
   if (recent.length > 0) return recent.map((entry) => <SessionRow key={entry.path} entry={entry} />)
   return (
-    <p className="muted small sidebar-empty">
+    <p className="muted small sidebar-empty late">
       {t('sidebar.recentSessions.emptyInProject')}{' '}
       <button type="button" className="link" onClick={startNewSession}>
         {t('sidebar.recentSessions.startOneNow')}
@@ -74,7 +74,9 @@ function ProjectGroups({ sessions }: { sessions: SessionListEntry[] }) {
   const shownKey = shown && sessionGroupKey(shown)
 
   if (groups.length === 0) {
-    return <p className="muted small sidebar-empty">{t('sidebar.recentSessions.emptyNoProject')}</p>
+    return (
+      <p className="muted small sidebar-empty late">{t('sidebar.recentSessions.emptyNoProject')}</p>
+    )
   }
   return groups.map((group) => {
     const isExpanded = overrides[group.key] ?? group.key === shownKey

@@ -22,15 +22,14 @@ const TABS = { overview: 'stats.tabs.overview', models: 'stats.tabs.models' } as
 const NOTHING = '—'
 
 /** How much the user has worked with the agents; nothing at all before the first message. */
-export function StatsPanel() {
+export function StatsPanel({ stats }: { stats: ActivityStats }) {
   const { t, language } = useTranslation()
-  const stats = useStats()
   const [tab, setTab] = useState<keyof typeof TABS>('overview')
   const [range, setRange] = useState<ActivityRangeKey>('365')
-  const days = useMemo(() => stats?.days.slice(-Number(range)) ?? [], [stats, range])
-  const summary = stats?.ranges[range]
-  const colors = useMemo(() => colorModels(summary?.models ?? []), [summary])
-  if (!stats || !summary || stats.ranges['365'].messages === 0) return null
+  const days = useMemo(() => stats.days.slice(-Number(range)), [stats, range])
+  const summary = stats.ranges[range]
+  const colors = useMemo(() => colorModels(summary.models), [summary])
+  if (stats.ranges['365'].messages === 0) return null
 
   return (
     <section className="card stats">
@@ -78,7 +77,7 @@ export function StatsPanel() {
   )
 }
 
-function useStats(): ActivityStats | null {
+export function useStats(): ActivityStats | null {
   const [stats, setStats] = useState<ActivityStats | null>(null)
   useEffect(() => {
     let isShown = true

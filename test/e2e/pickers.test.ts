@@ -59,6 +59,9 @@ test('a model and its effort are chosen with the keys, and come first the next t
   await keys.press('Escape')
   await page.getByRole('button', { name: 'Ask before edits' }).press('Enter')
   await page.setViewportSize({ width: 800, height: 600 })
+  await page.evaluate(() => document.documentElement.style.setProperty('font-size', '20px'))
+  const name = page.getByRole('button', { name: 'Select model' }).getByText('Practice (slow)')
+  expect((await name.boundingBox())?.width).toBeGreaterThan(100)
 })
 
 test('what is typed goes where the user is, while the agent changes its model', async () => {

@@ -62,6 +62,14 @@ test('a model and its effort are chosen with the keys, and come first the next t
   await page.evaluate(() => document.documentElement.style.setProperty('font-size', '20px'))
   const name = page.getByRole('button', { name: 'Select model' }).getByText('Practice (slow)')
   expect((await name.boundingBox())?.width).toBeGreaterThan(100)
+
+  const field = page.locator('.composer-text')
+  await field.fill('')
+  const idle = await field.boundingBox()
+  await field.fill('help')
+  await field.press('Enter')
+  await page.getByPlaceholder('Type to queue').waitFor()
+  expect((await field.boundingBox())?.height).toBe(idle?.height)
 })
 
 test('what is typed goes where the user is, while the agent changes its model', async () => {

@@ -49,9 +49,14 @@ function drawAtOnce(): void {
   notifyAll()
 }
 
+const isWelcome = ({ messages, sessionLoading }: AppStore) =>
+  messages.length === 0 && !sessionLoading
+
 useAppStore.subscribe((state, before) => {
-  // The chat of a session that is left must not stay for a frame beside the next one's composer.
-  if (state.messages.length < before.messages.length) queueMicrotask(drawAtOnce)
+  // Neither the chat of a session that is left nor the welcome of an empty one may stay for a frame
+  // beside the composer of what follows.
+  const isLeft = state.messages.length < before.messages.length
+  if (isLeft || (isWelcome(before) && !isWelcome(state))) queueMicrotask(drawAtOnce)
   else askForFrame()
 })
 

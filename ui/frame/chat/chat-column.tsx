@@ -23,10 +23,7 @@ import {
 
 /** The conversation with the composer over its end; in an empty chat the composer is the middle. */
 export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: SearchState }) {
-  const isEmpty = useFrameState(
-    ({ sessionLoading, messages, isStreaming }) =>
-      !sessionLoading && messages.length === 0 && !isStreaming,
-  )
+  const isEmpty = useIsEmpty()
   const [dropZone, setDropZone] = useState<HTMLElement | null>(null)
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const [composerRef, composerPad] = useElementMeasure(readComposerPad, DEFAULT_COMPOSER_PAD_PX)
@@ -64,6 +61,22 @@ export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: 
       </div>
     </div>
   )
+}
+
+/** A session that has just begun stays empty while its history is read, which tells nothing new. */
+function useIsEmpty(): boolean {
+  const isBlank = useFrameState(
+    ({ messages, isStreaming }) => messages.length === 0 && !isStreaming,
+  )
+  const isLoading = useFrameState((state) => state.sessionLoading)
+  const session = useFrameState(
+    ({ activeWorkspace, activeSessionRuntimeId }) =>
+      activeSessionRuntimeId && `${activeWorkspace?.id} ${activeSessionRuntimeId}`,
+  )
+  const [begun, setBegun] = useState<string | null>(null)
+  const nowBegun = isBlank ? (isLoading ? begun : session) : null
+  if (nowBegun !== begun) setBegun(nowBegun)
+  return isBlank && (!isLoading || (session !== null && session === begun))
 }
 
 function JoinedTurnBanner() {

@@ -415,7 +415,8 @@ test('search steps through its matches and round, and Escape leaves the turn alo
   await keys.type('NEEdle')
   await bar.getByText('1/5').waitFor()
   const first = page.getByText('One needle', { exact: true }).last()
-  await eventually(async () => expect((await first.boundingBox())!.y).toBeGreaterThan(100))
+  const { y, height } = (await bar.boundingBox())!
+  await eventually(async () => expect((await first.boundingBox())!.y).toBeGreaterThan(y + height))
   const marked = () =>
     page.evaluate(() =>
       ['vell-search', 'vell-search-current'].map((name) => CSS.highlights.get(name)?.size ?? 0),

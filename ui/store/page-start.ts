@@ -28,8 +28,8 @@ export async function initialize(): Promise<void> {
   void store.checkForUpdates()
 
   const isResumed = await store.openLastSession()
-  // Behind the home screen no agent starts before it is needed.
-  if (!opensHome && !isResumed) {
+  // Behind the home screen no agent starts before it is needed, and none can without a project.
+  if (!opensHome && !isResumed && useAppStore.getState().activeWorkspace) {
     inBackground(store.startVell().then(store.refreshSessionStats))
   }
 }

@@ -49,15 +49,18 @@ test.each([
 })
 
 test.each([
-  [true, sessionFile('b'), 'home', 0],
-  [true, null, 'home', 0],
-  [false, sessionFile('b'), 'chat', 0],
-  [false, null, 'chat', 1],
-])('the page starts (home first: %s, last session: %s)', async (home, last, view, starts) => {
-  const { get, bridge, settle } = await openPage({
+  [true, sessionFile('b'), WORKSPACE, 'home', 0],
+  [true, null, WORKSPACE, 'home', 0],
+  [false, sessionFile('b'), WORKSPACE, 'chat', 0],
+  [false, null, WORKSPACE, 'chat', 1],
+  [false, null, null, 'chat', 0],
+])('the page starts (home first: %s, last session: %s)', async (home, last, open, view, starts) => {
+  const { get, set, bridge, settle } = await openPage({
+    'workspace:get-active': () => open,
     'settings:get-all': () => ({ openToHomeOnLaunch: home }) as never,
     'session:resume-target': () => last,
   })
+  set({ activeWorkspace: null })
   const { initialize } = await import('./page-start')
   await initialize()
   await settle()

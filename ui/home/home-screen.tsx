@@ -1,7 +1,7 @@
 import './home.css'
 import { FolderOpen, FolderTree, ListPlus, MessageSquarePlus } from 'lucide-react'
 import type { ReactNode } from 'react'
-import logo from '../../resources/icons/icon.svg'
+import logo from '../../resources/icons/icon.svg?inline'
 import { pickFolder } from '../composer/project-picker/choose-project'
 import { PRODUCT_NAME } from '../controls/product'
 import { type Run, useBusy } from '../controls/use-busy'

@@ -1,4 +1,4 @@
-import logo from '../../../resources/icons/icon.svg'
+import logo from '../../../resources/icons/icon.svg?inline'
 import { PRODUCT_NAME } from '../../controls/product'
 import { type TextKey, useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
@@ -32,14 +32,15 @@ export function EmptyChat({ className }: { className: string }) {
   const { t } = useTranslation()
   const agent = useAppStore(selectAgentLabel)
   const stateText = useAppStore(agentStateText)
-  const isRunning = useAppStore((state) => state.vellStatus === 'running')
+  const status = useAppStore((state) => state.vellStatus)
   return (
     <div className={`chat-empty ${className}`}>
       <img src={logo} alt={PRODUCT_NAME} width={56} height={56} />
       <h1>{t('chat.emptyState.title')}</h1>
       <p className="muted">{t(stateText, { agent })}</p>
-      {isRunning && (
-        <div className="chat-examples">
+      {/* They keep their place for when the agent is up: by then someone may be writing below. */}
+      {status !== 'error' && (
+        <div className={`chat-examples${status === 'running' ? '' : ' chat-examples-later'}`}>
           {EXAMPLE_PROMPTS.map((prompt) => (
             <button
               key={prompt}

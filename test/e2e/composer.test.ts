@@ -277,6 +277,25 @@ test('what is typed while a session comes up waits for it', async () => {
   await eventually(() => expect(commandsIn(log!)).toEqual(['prompt early']))
 })
 
+test('a new session is empty from the first moment, with nothing to load', async () => {
+  const { page, keys, told } = await openChat({
+    on: { get_messages: [{ wait: 300 }, { ordinary: true }] },
+  })
+  await keys.type('go')
+  await keys.press('Enter')
+  await eventually(() => expect(told()).toEqual(['prompt go']))
+  await page.evaluate(() => {
+    new MutationObserver(() => {
+      if (document.querySelector('.chat-loading')) document.body.dataset.hasLoaded = ''
+    }).observe(document.body, { childList: true, subtree: true })
+  })
+  await keys.press('Control+n')
+  await page.getByText('Pick a project and describe what you want done.').waitFor()
+  // Longer than its history takes.
+  await page.waitForTimeout(600)
+  expect(await page.locator('body[data-has-loaded]').count()).toBe(0)
+})
+
 test('a prompt whose agent does not start comes back', async () => {
   const { page, keys, composer } = await openChat({ start: [[], ...Array(5).fill([{ exit: 1 }])] })
   await keys.type('help')

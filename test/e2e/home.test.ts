@@ -53,18 +53,6 @@ test('from the home screen into a folder, a session and back, and the statistics
   await converse(page, 'and the bread')
   expect(await messages()).toBeGreaterThan(first)
   expect(await jumps(page)).toBe(0)
-
-  // A session that has just begun has nothing to load.
-  await page.evaluate(() => {
-    new MutationObserver(() => {
-      if (document.querySelector('.chat-loading')) document.body.dataset.hasLoaded = ''
-    }).observe(document.body, { childList: true, subtree: true })
-  })
-  await page.getByRole('button', { name: 'New Session In project' }).click()
-  await page.getByRole('navigation', { name: 'Sessions' }).getByText('New session').waitFor()
-  await page.getByRole('button', { name: 'Select model: Practice' }).waitFor()
-  await page.getByText('Pick a project and describe what you want done.').waitFor()
-  expect(await page.locator('body[data-has-loaded]').count()).toBe(0)
 })
 
 test('an agent that doesn’t start says why at home, and starts there once it can', async () => {

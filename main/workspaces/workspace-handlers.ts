@@ -85,8 +85,9 @@ export function registerWorkspaceHandlers(deps: WorkspaceHandlerDeps): void {
   handle('workspace:change-path', async (workspaceId, newPath) => {
     requireText(workspaceId, 'workspaceId')
     requireText(newPath, 'newPath')
-    await workspaceManager.changeWorkspacePath(workspaceId, newPath)
-    deps.stopTerminal?.(workspaceId)
+    const owner = await workspaceManager.changeWorkspacePath(workspaceId, newPath)
+    if (!owner) deps.stopTerminal?.(workspaceId)
+    return owner
   })
   handle('workspace:path-exists', () => workspaceManager.activeWorkspacePathExists())
   handle('workspace:set-active', (workspaceId) => {

@@ -65,8 +65,8 @@ export class WorkspaceList {
     return this.records.find(({ id }) => id === workspaceId)
   }
 
-  /** The one whose path leads to the same folder, through links or not. */
-  async findLinked(path: string): Promise<Workspace | undefined> {
+  /** The one, other than that named, whose path leads to the same folder, through links or not. */
+  async findLinked(path: string, exceptId?: string): Promise<Workspace | undefined> {
     const folder = await resolvedPath(path)
     const folders = new Map<Workspace, string>()
     await Promise.all(
@@ -77,7 +77,8 @@ export class WorkspaceList {
     // One may have been added on this very path meanwhile.
     return this.records.find(
       (workspace) =>
-        pathsEqual(workspace.path, path) || pathsEqual(folders.get(workspace) ?? '', folder),
+        workspace.id !== exceptId &&
+        (pathsEqual(workspace.path, path) || pathsEqual(folders.get(workspace) ?? '', folder)),
     )
   }
 

@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -67,6 +67,21 @@ test('a compaction in the background outlives the limit on live agents', async (
   expect(await compaction).toMatchObject({ success: true })
   await openTab(id)
   expect(manager.getSessionRuntime(busy.runtimeId)?.status).toBe('stopped')
+})
+
+test('a folder that another workspace shows through a link is not taken twice', async () => {
+  const [a, b] = [folder('a'), folder('b')]
+  const [first, second] = [
+    await manager.createWorkspace('a', a),
+    await manager.createWorkspace('b', b),
+  ]
+  const [toFirst, toSecond] = [sandbox.path(`to-a-${round}`), sandbox.path(`to-b-${round}`)]
+  symlinkSync(a, toFirst)
+  symlinkSync(b, toSecond)
+  expect(await manager.changeWorkspacePath(second.id, toFirst)).toBe(first)
+  expect(second.path).toBe(b)
+  expect(await manager.changeWorkspacePath(second.id, toSecond)).toBeNull()
+  expect(second.path).toBe(toSecond)
 })
 
 test('a tab closed while its agent starts leaves no agent behind', async () => {

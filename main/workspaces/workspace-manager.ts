@@ -116,7 +116,9 @@ export class WorkspaceManager {
     await this.list.save()
   }
 
-  async changeWorkspacePath(workspaceId: string, newPath: string): Promise<void> {
+  /** Answers the workspace that has the folder already, and then changes nothing. */
+  async changeWorkspacePath(workspaceId: string, newPath: string): Promise<Workspace | null> {
+    const owner = await this.list.findLinked(newPath, workspaceId)
     const workspace = this.list.require(workspaceId)
     if (workspace.kind === 'worktree') {
       throw new Error(t('errors.workspace.managedWorktreeCannotChangeFolder'))
@@ -127,12 +129,14 @@ export class WorkspaceManager {
     if (!existsSync(newPath)) {
       throw new Error(t('errors.workspace.folderMissing', { path: newPath }))
     }
+    if (owner) return owner
     workspace.path = newPath
     this.list.managers.get(workspaceId)?.stop()
     for (const { info } of this.runtimes.table.all(workspaceId)) this.runtimes.stop(info.runtimeId)
     this.list.replaceFileService(workspaceId, newPath)
     if (this.list.activeId === workspaceId) this.watchers.reattach()
     await this.list.save()
+    return null
   }
 
   /** Asked again while it is under way, it answers the same. */

@@ -233,7 +233,8 @@ export interface BridgeRequests {
   'workspace:create': (name: string, path: string) => Workspace
   'workspace:remove': (workspaceId: string) => WorkspaceRemoveResult
   'workspace:rename': (workspaceId: string, name: string) => void
-  'workspace:change-path': (workspaceId: string, newPath: string) => void
+  /** Answers the workspace that has the folder already, and then changes nothing. */
+  'workspace:change-path': (workspaceId: string, newPath: string) => Workspace | null
   'workspace:path-exists': () => boolean
   'workspace:set-active': (workspaceId: string) => Workspace
   'workspace:get-active': () => Workspace | null

@@ -1,5 +1,6 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { cutText } from '../../../shared/cut-text'
 import { isTeamId } from '../../../shared/teams/role-rules'
 import type { TeamStoreProblem } from '../../../shared/types/teams'
 import { isRecord, parseJson } from '../../../shared/values'
@@ -9,7 +10,11 @@ import { setAsideSync, writeStoreFile } from '../../base/store-file'
 interface Named {
   id: string
   name: string
+  description: string
 }
+
+/** More than can be saved, so that the editor still finds fault with it. */
+const MAX_TEXT_LENGTH = 1000
 
 export interface StoredItems<Item> {
   items: Item[]
@@ -35,7 +40,11 @@ async function readItem<Item extends Named>(
   try {
     const raw = parseJson(await readFile(join(dir, fileName), 'utf8'))
     if (!isRecord(raw) || raw.version !== 1) return { code: 'unsupportedVersion' }
-    return { ...normalize(raw), id }
+    const item = normalize(raw)
+    const [name, description] = [item.name, item.description].map((text) =>
+      cutText(text, MAX_TEXT_LENGTH),
+    ) as [string, string]
+    return { ...item, id, name, description }
   } catch (error) {
     return { code: isMissing(error) ? `missing${noun}File` : `invalid${noun}File` }
   }

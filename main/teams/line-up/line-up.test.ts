@@ -102,10 +102,10 @@ test('one bad folder hides no role, and no path leads out', async () => {
   for (const name of Object.values(broken)) mkdirSync(join(root, '_roles', name))
   writeFileSync(join(root, '_roles', broken.old, 'role.json'), '{"version":2}')
   // No text can be made of it.
-  const odd = { version: 1, name: 'Zoe', thinking: { toString: 1, valueOf: 1 } }
+  const odd = { version: 1, name: 'Z'.repeat(2e6), thinking: { toString: 1, valueOf: 1 } }
   writeFileSync(join(root, '_roles', OTHER, 'role.json'), JSON.stringify(odd))
   const { roles, problems } = await listTeamRoles(root)
-  expect(roles.map(({ name }) => name)).toEqual(['Écrivain', 'Zoe'])
+  expect(roles.map(({ name }) => name)).toEqual(['Écrivain', 'Z'.repeat(1000)])
   expect(problems.map(({ code }) => code).sort()).toEqual([
     'invalidRoleDirectory',
     'missingRoleFile',
@@ -135,7 +135,7 @@ beforeAll(async () => {
 test('of a new item that could not be written nothing stays', async () => {
   const root = mkdtempSync(join(tmpdir(), 'line-up-'))
   const kind = { fileName: 'role.json', noun: 'Role' as const, normalize: () => item }
-  const item = { id: ID, name: 'a' }
+  const item = { id: ID, name: 'a', description: '' }
   const save = (beside = {}) => writeItem(root, item, kind, beside)
   const unwritable = { 'prompt.md': 'text', 'prompt.md/more': 'no folder' }
   await expect(save(unwritable)).rejects.toThrow()

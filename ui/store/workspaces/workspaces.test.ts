@@ -246,12 +246,19 @@ test('trust goes to the folder asked about, also when another one is shown by th
   expect(bridge.callsTo('permission-rules:set-workspace-trust')).toEqual([[true, '/project']])
 })
 
-test('a project moved to the folder of another one leads to that', async () => {
-  const { get, set, bridge } = await openStore({ 'workspace:set-active': () => OTHER })
+test.each([
+  ['', `${OTHER.path}/`, 0],
+  // Only the main process follows it.
+  [', which it is a link to,', '/link', 1],
+])('a project moved to the folder of another one%s leads to that', async (_, path, changes) => {
+  const { get, set, bridge } = await openStore({
+    'workspace:set-active': () => OTHER,
+    'workspace:change-path': () => OTHER,
+  })
   set({ workspaces: [WORKSPACE, OTHER] })
-  void get().changeWorkspaceFolder(WORKSPACE.id, `${OTHER.path}/`)
+  void get().changeWorkspaceFolder(WORKSPACE.id, path)
   await eventually(() => expect(bridge.callsTo('workspace:set-active')).toEqual([[OTHER.id]]))
-  expect(bridge.callsTo('workspace:change-path')).toEqual([])
+  expect(bridge.callsTo('workspace:change-path')).toHaveLength(changes)
 })
 
 test('a double click makes one tab', async () => {
@@ -282,7 +289,7 @@ test.each([
 })
 
 test('a project that moves slowly leaves alone where the user went meanwhile', async () => {
-  const [late, finish] = held(undefined)
+  const [late, finish] = held(null)
   const { get, set, bridge, settle } = await openStore({
     'workspace:change-path': late,
     'workspace:set-active': () => OTHER,

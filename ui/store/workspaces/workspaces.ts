@@ -220,7 +220,13 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
       // An agent's folder is fixed when it starts.
       const needsRestart = isActive && get().vellStatus === 'running'
       try {
-        await window.vellDesktop.workspace.changePath(workspaceId, folder)
+        const linked = await window.vellDesktop.workspace.changePath(workspaceId, folder)
+        if (linked) {
+          if (!isActive || get().activeWorkspace?.id === workspaceId) {
+            await get().activateWorkspace(linked.id)
+          }
+          return
+        }
         await get().loadWorkspaces()
         // The user may have gone elsewhere meanwhile.
         if (!isActive || get().activeWorkspace?.id !== workspaceId) return

@@ -2,6 +2,7 @@ import './base.css'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { restCaret } from './controls/caret'
+import { makeRoomForPaste } from './controls/long-lines'
 import { moveInSteps } from './controls/motion'
 import { copyFormulasAsTex } from './controls/selected-text'
 import { watchTyping } from './controls/typing'
@@ -16,6 +17,7 @@ watchTyping()
 restCaret()
 moveInSteps()
 document.addEventListener('copy', copyFormulasAsTex)
+document.addEventListener('paste', makeRoomForPaste, { capture: true })
 
 const root = document.getElementById('root')
 if (!root) throw new Error('Root element not found')

@@ -2,6 +2,7 @@ import './composer.css'
 import { Paperclip } from 'lucide-react'
 import { type ClipboardEvent, type KeyboardEvent, useRef } from 'react'
 import type { ComposerAttachment } from '../../shared/types/files'
+import { wrapFor } from '../controls/long-lines'
 import { inBackground } from '../failures'
 import { useTranslation } from '../i18n'
 import { composePrompt, EMPTY_COMPOSER_DRAFT } from '../model/prompts/compose-prompt'
@@ -237,6 +238,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
           aria-controls={openList?.id}
           aria-activedescendant={openList?.optionId(openList.index)}
           onInput={({ currentTarget }) => {
+            currentTarget.wrap = wrapFor(currentTarget.value)
             draft.endRecall()
             slash.follow(currentTarget.value)
             mentions.follow(currentTarget)

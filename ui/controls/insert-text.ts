@@ -1,7 +1,10 @@
+import { makeRoomFor } from './long-lines'
+
 const MAX_TYPED_LINES = 20
 
 /** Types text at the caret, so that undo takes it back; false for what the browser is too slow for. */
 export function typeAtCaret(text: string): boolean {
+  makeRoomFor(text, document.activeElement)
   // Its time grows with the square of the lines: two hundred take a second.
   if (text.split('\n', MAX_TYPED_LINES + 1).length > MAX_TYPED_LINES) return false
   return document.execCommand(text ? 'insertText' : 'delete', false, text)

@@ -3,6 +3,7 @@ import { CircleQuestionMark, Eye } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { ExtensionUiRequest } from '../../shared/types/agent'
 import { DialogBox, DialogOverlay, PromptBody, splitPromptText } from '../controls/dialog'
+import { wrapFor } from '../controls/long-lines'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'
@@ -200,6 +201,7 @@ function EditorForm({ request: { id, title, prefill }, onAnswer, onCancel }: For
         data-autofocus
         aria-label={splitPromptText(title ?? t(FALLBACK_TITLES.editor)).heading}
         value={value}
+        wrap={wrapFor(value)}
         onChange={({ target }) => {
           setValue(target.value)
           const workspaceId = shownWorkspaceId(useAppStore.getState())

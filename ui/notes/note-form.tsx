@@ -1,5 +1,6 @@
 import { useEffect, useId, useRef } from 'react'
 import type { NoteInput } from '../../shared/types/sessions'
+import { wrapFor } from '../controls/long-lines'
 import { useAction } from '../controls/use-action'
 import { useTranslation } from '../i18n'
 import { GLOBAL_SCOPE, parseTags } from '../model/notes/find-notes'
@@ -58,6 +59,7 @@ export function NoteForm({
           rows={8}
           placeholder={t('notes.form.bodyPlaceholder')}
           value={body}
+          wrap={wrapFor(body)}
           onChange={(event) => onChange({ ...draft, body: event.target.value })}
         />
         <label htmlFor={`${id}-tags`}>{t('notes.form.tagsLabel')}</label>

@@ -1,6 +1,7 @@
 import { Send } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useComposerFocusAfter } from '../../controls/composer-focus'
+import { wrapFor } from '../../controls/long-lines'
 import { useTranslation } from '../../i18n'
 import { isImeComposing } from '../../shortcuts'
 
@@ -8,6 +9,7 @@ const EDIT_BOX_MIN_HEIGHT_PX = 40
 const EDIT_BOX_MAX_HEIGHT_PX = 192
 
 function fitEditBoxToContent(box: HTMLTextAreaElement): void {
+  box.wrap = wrapFor(box.value)
   box.style.height = '0'
   const frame = box.offsetHeight - box.clientHeight
   const height = Math.max(EDIT_BOX_MIN_HEIGHT_PX, box.scrollHeight + frame)

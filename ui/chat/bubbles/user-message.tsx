@@ -7,8 +7,16 @@ import type { ChatImageAttachment, ChatMessage } from '../../model/messages/type
 import { ActionButton } from './action-button'
 import { EditBox } from './edit-box'
 
-/** 500 whole lines each, and the rest. */
-const PARTS = /(?:[^\n]*\n){500}|[\s\S]+/g
+/**
+ * 500 whole lines each, and the rest. The time to wrap a line grows with the square of its length, so
+ * an endless one is broken.
+ */
+const PARTS = /(?:[^\n]{0,20000}\n){500}|(?:[^\n]{0,20000}\n)*[^\n]{0,20000}/g
+/** About as many as fit on a line. */
+const LINE_LENGTH = 100
+
+const heightOf = (part: string) =>
+  `auto ${Math.max(part.split('\n').length - 1, Math.ceil(part.length / LINE_LENGTH))}lh`
 
 export function UserMessage({
   message,
@@ -100,7 +108,7 @@ export function UserMessage({
 
 /** A pasted log may have megabytes: the browser lays out only the parts that are on the screen. */
 const UserText = memo(function UserText({ text }: { text: string }) {
-  const parts = useMemo(() => text.match(PARTS) ?? [], [text])
+  const parts = useMemo(() => text.match(PARTS)?.filter(Boolean) ?? [], [text])
   return (
     <div className="chat-user-text">
       {parts.length === 1
@@ -110,7 +118,7 @@ const UserText = memo(function UserText({ text }: { text: string }) {
               // biome-ignore lint/suspicious/noArrayIndexKey: a sent message's text never changes
               key={index}
               className="chat-user-part"
-              style={{ containIntrinsicHeight: `auto ${part.split('\n').length - 1}lh` }}
+              style={{ containIntrinsicHeight: heightOf(part) }}
             >
               {part}
             </div>

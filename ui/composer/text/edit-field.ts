@@ -1,4 +1,5 @@
 import { typeAtCaret } from '../../controls/insert-text'
+import { wrapFor } from '../../controls/long-lines'
 
 /** Puts text where the user could have typed it, the caret after it. Undo takes back what isn't long. */
 export function typeText(
@@ -16,6 +17,7 @@ export function typeText(
 }
 
 export function showText(field: HTMLTextAreaElement, text: string): void {
+  field.wrap = wrapFor(text)
   field.value = text
   field.setSelectionRange(text.length, text.length)
 }

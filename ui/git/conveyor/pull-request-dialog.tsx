@@ -1,5 +1,6 @@
 import { useId } from 'react'
 import type { GitTarget } from '../../../shared/types/git'
+import { wrapFor } from '../../controls/long-lines'
 import { useTranslation } from '../../i18n'
 import type { PullRequestDraft } from './drafts'
 import { GitDialog } from './git-dialog'
@@ -56,6 +57,7 @@ export function PullRequestDialog({
         id={`${id}-body`}
         rows={7}
         value={body}
+        wrap={wrapFor(body)}
         onChange={(event) => onChange({ ...form, body: event.target.value })}
       />
     </GitDialog>

@@ -3,6 +3,7 @@ import { LoaderCircle } from 'lucide-react'
 import { useId, useState } from 'react'
 import type { LinkedRepoStatus, ShipResult } from '../../../shared/types/git'
 import { DialogBox, DialogOverlay } from '../../controls/dialog'
+import { wrapFor } from '../../controls/long-lines'
 import { useAction } from '../../controls/use-action'
 import { useTranslation } from '../../i18n'
 import { PULL_REQUEST_BODY_TEMPLATE } from '../conveyor/drafts'
@@ -154,6 +155,7 @@ function ShipFields({
         rows={5}
         disabled={disabled}
         value={body}
+        wrap={wrapFor(body)}
         onChange={(event) => onChange({ ...form, body: event.target.value })}
       />
       <h3>{t('repoSets.ship.repositoriesLabel')}</h3>

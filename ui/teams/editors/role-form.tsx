@@ -2,6 +2,7 @@ import { BookOpen } from 'lucide-react'
 import { TEAM_ROLE_PROMPT_FILE_NAME, toolsForEngine } from '../../../shared/teams/role-rules'
 import { rolePromptPath } from '../../../shared/teams/spawn-plan'
 import type { TeamRole, TeamRolesReport, TeamRoleWithPrompt } from '../../../shared/types/teams'
+import { wrapFor } from '../../controls/long-lines'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { Basics } from './basics'
@@ -50,6 +51,7 @@ export function RoleForm({
           aria-label={t('team.roles.promptSectionLabel', { file: TEAM_ROLE_PROMPT_FILE_NAME })}
           placeholder={t('team.roles.promptPlaceholder')}
           value={prompt}
+          wrap={wrapFor(prompt)}
           onChange={(event) => write({ role, prompt: event.target.value })}
         />
         <code className="muted team-path">{rolePromptPath(report.rolesRoot, role.id)}</code>

@@ -252,6 +252,25 @@ test('outputs of megabytes arrive whole, also where one goes on from another', a
   })
 })
 
+test('nowhere does a pasted line of a megabyte have to be wrapped as a whole', async () => {
+  const { page, main, told } = await openChat(() => ({}))
+  const line = 'some words '.repeat(100_000).trim()
+  const composer = main.getByRole('textbox')
+  await composer.focus()
+  await page.evaluate((text) => navigator.clipboard.writeText(text), line)
+  await page.keyboard.press('Control+v')
+  const wrap = () => composer.evaluate((field: HTMLTextAreaElement) => field.wrap)
+  expect(await wrap()).toBe('off')
+  await page.keyboard.press('Enter')
+  await eventually(() => expect(told()).toEqual([line]))
+  expect(await wrap()).toBe('soft')
+  await main.locator('.chat-user-part').first().waitFor()
+  const lengths = await main
+    .locator('.chat-user-part')
+    .evaluateAll((parts) => parts.map(({ textContent }) => textContent.length))
+  expect(Math.max(...lengths)).toBeLessThan(10_000)
+})
+
 test('a question asked out of sight counts, is answered in time, and goes with its agent', async () => {
   const ask = (question: string, timing = {}) => ({
     call: {

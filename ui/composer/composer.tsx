@@ -25,7 +25,7 @@ import { ComposerStatusBar } from './strips/composer-status-bar'
 import { SubagentProgress } from './strips/subagent-progress'
 import { WaitingPrompts } from './strips/waiting-prompts'
 import { handToTeam } from './team/hand-to-team'
-import { typeText } from './text/edit-field'
+import { showText, typeText } from './text/edit-field'
 import { useDraft } from './text/use-draft'
 import { useFocusRequests } from './text/use-focus-requests'
 import { usePendingInsert } from './text/use-pending-insert'
@@ -83,7 +83,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   }
 
   function reset() {
-    if (field.current) field.current.value = ''
+    if (field.current) showText(field.current, '')
     draft.endRecall()
     closePopups()
   }

@@ -1,19 +1,24 @@
 import { Copy, Download, FileText, GitBranch, ImageOff, Pencil, RotateCcw } from 'lucide-react'
 import { memo, useMemo } from 'react'
 import { splitAttachedFiles } from '../../../shared/attached-files'
+import { textPieces } from '../../controls/text-pieces'
 import { useTranslation } from '../../i18n'
 import { boundAccents } from '../../model/messages/bounded-accents'
 import type { ChatImageAttachment, ChatMessage } from '../../model/messages/types'
 import { ActionButton } from './action-button'
 import { EditBox } from './edit-box'
 
-/**
- * 500 whole lines each, and the rest. The time to wrap a line grows with the square of its length, so
- * an endless one is broken.
- */
-const PARTS = /(?:[^\n]{0,20000}\n){500}|(?:[^\n]{0,20000}\n)*[^\n]{0,20000}/g
-/** About as many as fit on a line. */
+/** 500 whole lines each, and the rest. */
+const PARTS = /(?:[^\n]*\n){500}|[\s\S]+/g
+/** Of some, a single line is longer than the browser can wrap in time. */
+const MAX_PART_LENGTH = 100_000
+/** About as many characters as fit on a line. */
 const LINE_LENGTH = 100
+
+const partsOf = (text: string) =>
+  (text.match(PARTS) ?? []).flatMap((part) =>
+    part.length > MAX_PART_LENGTH ? textPieces(part) : part,
+  )
 
 const heightOf = (part: string) =>
   `auto ${Math.max(part.split('\n').length - 1, Math.ceil(part.length / LINE_LENGTH))}lh`
@@ -108,7 +113,7 @@ export function UserMessage({
 
 /** A pasted log may have megabytes: the browser lays out only the parts that are on the screen. */
 const UserText = memo(function UserText({ text }: { text: string }) {
-  const parts = useMemo(() => text.match(PARTS)?.filter(Boolean) ?? [], [text])
+  const parts = useMemo(() => partsOf(text), [text])
   return (
     <div className="chat-user-text">
       {parts.length === 1

@@ -9,6 +9,7 @@ import { appLog } from '../base/app-log'
 import { getGuiDataDir } from '../base/data-dir'
 import { receive } from '../base/handle'
 import { fetchAllCatalogPackages } from '../extensions/packages/catalog'
+import { finishBrokenOffChange } from '../extensions/packages/packages'
 import { ensureGitOnPath } from '../git/find-git'
 import { forgetCallersRepository } from '../git/run-git'
 import { activityStatsStore } from '../sessions/activity/activity-stats'
@@ -121,6 +122,10 @@ export function run(isExternal: boolean): void {
     tray.setEnabled(settings.minimizeToTrayOnClose)
     app.on('activate', showMainWindow)
     void activityStatsStore.refresh()
+    finishBrokenOffChange()
+      // npm removes what it has not installed itself.
+      .then((isDone) => (isDone ? teamPackage.initialize() : null))
+      .catch((error) => appLog.warn('packages', 'Could not finish the change of a package', error))
     // So that the page finds it ready.
     fetchAllCatalogPackages().catch(() => {})
   }

@@ -3,7 +3,9 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -11,7 +13,7 @@ import {
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { delimiter, dirname, join } from 'node:path'
+import { delimiter, dirname, join, relative } from 'node:path'
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { qorAgent, vellAgent } from '../../../dev/agent/testing'
 import { startPracticeRegistry } from '../../../dev/practice-site/registry'
@@ -20,6 +22,7 @@ import { setVellExecutableOverride } from '../../agent/cli'
 import { GUI_DATA_ENV_VAR } from '../../base/data-dir'
 import { endAll } from '../../base/lifetime'
 import { registerPackageHandlers } from './package-handlers'
+import { finishBrokenOffChange } from './packages'
 
 const OPEN_ENDS = '@vell-practice/open-ends'
 const FIRST_LOOK = '@vell-practice/first-look'
@@ -88,6 +91,27 @@ test('two installations at once both last, and each learns of its update', async
   expect(failed).toMatchObject({ success: false, output: expect.stringContaining('ECONNREFUSED') })
   expect((await request('package:remove', sources[0]!)).success).toBe(true)
   expect(await request('package:list-installed')).toMatchObject([{ source: sources[1] }])
+}, 60_000)
+
+test('an update that is killed with everything is offered again, and finished by the next start', async () => {
+  const source = `npm:${OPEN_ENDS}`
+  await request('package:install', source)
+  registry.releaseUpdates()
+  const modules = join(home, '.vell/agent/npm/node_modules')
+  const folder = join(modules, OPEN_ENDS)
+  // What npm leaves: the old package moved aside, of the new one the first files.
+  renameSync(folder, join(dirname(folder), '.open-ends-qsmeRrI6'))
+  put(relative(home, join(folder, 'package.json')), { name: OPEN_ENDS, version: '1.1.0' })
+  expect(await request('package:check-updates')).toEqual([
+    { source, installedVersion: '1.0.0', latestVersion: '1.1.0' },
+  ])
+
+  expect(await finishBrokenOffChange(0)).toBe(false)
+  put('data/package-change.json', { kind: 'update', spec: source, engine: 'vell', cwd })
+  expect(await finishBrokenOffChange(0)).toBe(true)
+  expect(readdirSync(folder).sort()).toEqual(['package.json', 'skills'])
+  expect(await request('package:check-updates')).toEqual([])
+  expect(readdirSync(join(home, 'data'))).toEqual([])
 }, 60_000)
 
 test('a package that a full disk left incomplete is not called installed', async () => {

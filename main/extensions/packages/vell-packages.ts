@@ -1,6 +1,7 @@
-import { join } from 'node:path'
+import { readdir } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import type { InstalledPackage } from '../../../shared/types/extensions'
-import { toText } from '../../../shared/values'
+import { isRecord, toText } from '../../../shared/values'
 import { isString } from '../../base/arguments'
 import { readJsonRecord } from '../../base/outside-file'
 import type { UpdateCandidate } from './registry'
@@ -50,6 +51,22 @@ export async function listVellPackages(cwd: string, home: string): Promise<Insta
   return (await Promise.all(scopes.map(readPackagesFromSettings))).flat()
 }
 
+/**
+ * While npm replaces a package, the old one lies beside it under a name of its own. There it stays
+ * when npm is killed; the new one is then incomplete, and only npm's list tells what was finished.
+ */
+async function installedVersion(npmRoot: string, name: string): Promise<unknown> {
+  const modules = join(npmRoot, 'node_modules')
+  const folder = join(modules, name)
+  const beside = await readdir(dirname(folder)).catch(() => [])
+  if (!beside.some((other) => other.startsWith(`.${basename(folder)}-`))) {
+    return (await readJsonRecord(join(folder, 'package.json'))).version
+  }
+  const { packages } = await readJsonRecord(join(modules, '.package-lock.json'))
+  const entry = isRecord(packages) && packages[`node_modules/${name}`]
+  return isRecord(entry) ? entry.version : undefined
+}
+
 /** The packages from npm that follow a tag, with the version that lies on the disk. */
 export async function vellUpdateCandidates(cwd: string, home: string): Promise<UpdateCandidate[]> {
   const candidates: UpdateCandidate[] = []
@@ -57,8 +74,7 @@ export async function vellUpdateCandidates(cwd: string, home: string): Promise<U
     for (const { source } of await readPackagesFromSettings(scope)) {
       const query = vellRegistryQuery(source)
       if (!query) continue
-      const manifest = join(scope.npmRoot, 'node_modules', query.name, 'package.json')
-      const { version } = await readJsonRecord(manifest)
+      const version = await installedVersion(scope.npmRoot, query.name)
       if (isString(version)) candidates.push({ source, query, installedVersion: version })
     }
   }

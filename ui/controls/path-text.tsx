@@ -1,3 +1,5 @@
+import { visibleName } from '../../shared/visible-text'
+
 /** A path on one line. Cut at its start: the name is what tells files apart. */
 export function PathText({
   path,
@@ -9,8 +11,8 @@ export function PathText({
   title?: string
 }) {
   return (
-    <span className={`truncate ${className}`} dir="rtl" title={title}>
-      <bdi>{path}</bdi>
+    <span className={`truncate ${className}`} dir="rtl" title={title && visibleName(title)}>
+      <bdi>{visibleName(path)}</bdi>
     </span>
   )
 }

@@ -1,6 +1,7 @@
 import './changed-file-rows.css'
 import { useMemo } from 'react'
 import type { GitStatusMap } from '../../shared/types/files'
+import { visibleName } from '../../shared/visible-text'
 import { PathText } from '../controls/path-text'
 import { formatGitStatus } from './git-status-tag'
 
@@ -22,7 +23,13 @@ export function ChangedFileRows({
     [changes],
   )
   return rows.map(([path, entry]) => (
-    <button key={path} type="button" className="quiet changed-file" title={path} onClick={onOpen}>
+    <button
+      key={path}
+      type="button"
+      className="quiet changed-file"
+      title={visibleName(path)}
+      onClick={onOpen}
+    >
       <span className="badge mono">{formatGitStatus(entry)}</span>
       <PathText path={path} />
     </button>

@@ -1,6 +1,7 @@
 import { File, Users } from 'lucide-react'
 import { type ReactNode, type RefObject, useMemo, useState } from 'react'
 import type { FileSearchResult } from '../../../shared/types/files'
+import { visibleName } from '../../../shared/visible-text'
 import { isPointerMovement } from '../../controls/pointer-movement'
 import { useFilesNamed } from '../../files/search/use-files-named'
 import { useTranslation } from '../../i18n'
@@ -102,7 +103,7 @@ export function useMentions(field: RefObject<HTMLTextAreaElement | null>) {
 const Row = ({ icon, name, detail }: { icon: ReactNode; name: string; detail: string }) => (
   <>
     {icon}
-    <span className="result-name">{name}</span>
-    <span className="result-detail truncate">{detail}</span>
+    <span className="result-name">{visibleName(name)}</span>
+    <span className="result-detail truncate">{visibleName(detail)}</span>
   </>
 )

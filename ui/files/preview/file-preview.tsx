@@ -2,6 +2,7 @@ import './preview.css'
 import { Code, Eye, FileText, RotateCcw, Save, ShieldAlert, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { WorkspaceRulesStatus } from '../../../shared/types/permissions'
+import { visibleName } from '../../../shared/visible-text'
 import { MarkdownRenderer } from '../../chat/markdown/markdown-renderer'
 import { IconButton } from '../../controls/icon-button'
 import { lazily } from '../../controls/lazily'
@@ -78,8 +79,8 @@ function OpenFile({ path, relativePath, name }: PreviewTarget) {
     <section className="file-preview" aria-label={shownPath}>
       <header>
         <FileText className="file-preview-icon" />
-        <h2 className="truncate mono small" dir="rtl" title={shownPath}>
-          <bdi>{shownPath}</bdi>
+        <h2 className="truncate mono small" dir="rtl" title={visibleName(shownPath)}>
+          <bdi>{visibleName(shownPath)}</bdi>
         </h2>
         {(file.showsSaved || isDirty) && (
           <span className={`badge ${file.showsSaved ? 'success' : 'warning'}`} role="status">

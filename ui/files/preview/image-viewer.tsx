@@ -2,6 +2,7 @@ import './preview.css'
 import { Image, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { AttachmentContent } from '../../../shared/types/files'
+import { visibleName } from '../../../shared/visible-text'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
@@ -46,8 +47,8 @@ function OpenImage({ path, name }: PreviewTarget) {
     <section className="file-preview" aria-label={name}>
       <header>
         <Image className="file-preview-icon" />
-        <h2 className="truncate mono small" title={name}>
-          {name}
+        <h2 className="truncate mono small" title={visibleName(name)}>
+          {visibleName(name)}
         </h2>
         <IconButton title={t('imageViewer.closeTitle')} onClick={closePreview}>
           <X />

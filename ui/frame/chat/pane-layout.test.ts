@@ -36,6 +36,7 @@ test('the tree leaves a preview its room, and alone takes its own width', () => 
     fileTreeOnly: true,
     contentWidth: 220,
   })
+  expect(resolveSidePanelMetrics(treeOnly, 640, 280, 718).contentWidth).toBe(238)
 })
 
 test('panes beside the chat span its height, the others lie under it', () => {

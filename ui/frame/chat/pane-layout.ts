@@ -81,7 +81,8 @@ export function resolveSidePanelMetrics(
   const max = clamp(rowWidth - MIN_CHAT_COLUMN_WIDTH, min, MAX_SIDE_PANEL_WIDTH)
   const sidePanel = clamp(sidePanelWidth, min, max)
   const maxFilePaneWidth = fileTreeOnly
-    ? max
+    ? // Alone it may be narrower than any other panel, rather than push its neighbour out of sight.
+      clamp(rowWidth - MIN_CHAT_COLUMN_WIDTH, MIN_FILE_PANE_WIDTH, max)
     : Math.max(MIN_FILE_PANE_WIDTH, sidePanel - MIN_EDITOR_PANE_WIDTH)
   const filePane = clamp(filePaneWidth, MIN_FILE_PANE_WIDTH, maxFilePaneWidth)
   return {

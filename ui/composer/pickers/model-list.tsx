@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { cutText } from '../../../shared/cut-text'
 import type { AgentModelRef } from '../../../shared/types/agent'
 import { focusBehindLayers } from '../../controls/modal-focus'
 import { isPointerMovement } from '../../controls/pointer-movement'
@@ -24,6 +25,9 @@ import { isImeComposing } from '../../shortcuts'
 import { useAppStore } from '../../store'
 import type { ReportedModel } from '../../store/shown/reported'
 import { fitAbove } from '../popups/fit-above'
+
+/** More than fits on a line. */
+const MAX_SHOWN_LENGTH = 200
 
 const isSameModel = (a: AgentModelRef | null | undefined, b: AgentModelRef | null | undefined) =>
   Boolean(a && b && a.id === b.id && a.provider === b.provider)
@@ -190,8 +194,8 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
 function ModelName({ model }: { model: AgentModelRef & { name?: unknown } }) {
   return (
     <span className="model-name">
-      <span className="truncate">{nameOf(model)}</span>
-      <span className="truncate muted small">{placeOf(model)}</span>
+      <span className="truncate">{cutText(nameOf(model), MAX_SHOWN_LENGTH)}</span>
+      <span className="truncate muted small">{cutText(placeOf(model), MAX_SHOWN_LENGTH)}</span>
     </span>
   )
 }

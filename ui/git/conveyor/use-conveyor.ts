@@ -1,4 +1,5 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { cutText } from '../../../shared/cut-text'
 import type { GitConveyorStatus, GitTarget } from '../../../shared/types/git'
 import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
@@ -18,6 +19,9 @@ import {
 import { useConveyorStatus } from './use-conveyor-status'
 import { type Feedback, useNotices } from './use-notices'
 import { commitScope, type SuggestedMessage } from './use-suggestion'
+
+/** GitHub refuses a longer one. */
+const MAX_TITLE_LENGTH = 256
 
 export type ActionKind = 'commit' | 'commitPush' | 'push' | 'pr'
 
@@ -152,7 +156,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
         ? written
         : {
             branch,
-            title: now.lastCommitMessage ?? branch ?? '',
+            title: cutText(now.lastCommitMessage ?? branch ?? '', MAX_TITLE_LENGTH),
             body: PULL_REQUEST_BODY_TEMPLATE,
             base: now.baseBranch ?? '',
           }

@@ -1,6 +1,8 @@
 import { isUtf8 } from 'node:buffer'
 import { isRecord } from '../../shared/values'
 
+import { parseShallow } from '../base/parse-shallow'
+
 const RPC_DEFAULT_MAX_REASSEMBLED_BYTES = 64 * 1024 * 1024
 const RPC_DEFAULT_MAX_CHUNK_PAYLOAD_BYTES = 1024 * 1024
 const RPC_MIN_CHUNK_COUNT = 2
@@ -91,7 +93,7 @@ export class RpcFrameDecoder {
     sequence.nextIndex++
     if (sequence.nextIndex < sequence.count) return undefined
 
-    const value: unknown = JSON.parse(this.close(sequence))
+    const value: unknown = parseShallow(this.close(sequence))
     if (!isRecord(value)) throw new Error('reassembled frame is not an object')
     return value
   }

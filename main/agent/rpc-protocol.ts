@@ -3,6 +3,7 @@ import { t } from '../../shared/i18n'
 import type { AgentEvent, AgentRpcResponse, StreamingTextSnapshot } from '../../shared/types/agent'
 import { isRecord } from '../../shared/values'
 import { awakeTimeout } from '../base/awake-timeout'
+import { parseShallow } from '../base/parse-shallow'
 import { isRpcChunkFrame, RpcFrameDecoder } from './frame-decoder'
 import { OwedAnswers } from './owed-answers'
 import { PromptResults } from './prompt-results'
@@ -138,7 +139,7 @@ export class RpcProtocol {
   }
 
   private decode(line: string): AgentEvent | undefined {
-    const value: unknown = JSON.parse(line)
+    const value: unknown = parseShallow(line)
     if (isRpcChunkFrame(value)) return this.rpcFrameDecoder.push(value) as AgentEvent | undefined
     if (this.rpcFrameDecoder.hasPending()) throw new Error('chunk sequence interrupted')
     if (!isRecord(value)) throw new Error('frame is not an object')

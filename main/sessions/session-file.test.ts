@@ -146,6 +146,16 @@ test('entries are read whole or from the end, within the cap', async () => {
   expect(await readSessionEntriesTail(path, 5)).toEqual([])
 })
 
+test('a record nested ten thousand deep comes without its depths', async () => {
+  const deep = `${'{"a":'.repeat(10_000)}1${'}'.repeat(10_000)}`
+  const path = session(header, `{"type":"message","message":${deep}}`, user('after'))
+  const entries = await readSessionEntries(path, 1e6)
+  expect(entries).toHaveLength(3)
+  const text = JSON.stringify(entries![1])
+  expect(text).toContain('nested too deeply')
+  expect(text.split('"a"')).toHaveLength(500)
+})
+
 test('metadata is read again only when the file changed', async () => {
   const path = session(header, user('One'))
   const first = await readSessionMetadataCached(path, 1)

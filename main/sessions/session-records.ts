@@ -2,6 +2,7 @@
 // substring tests go before every parse, since files run to many megabytes.
 
 import { isRecord } from '../../shared/values'
+import { parseShallow } from '../base/parse-shallow'
 
 export type SessionRecord = Record<string, unknown>
 
@@ -26,7 +27,7 @@ export const SESSION_INFO_MARKER = '"session_info"'
 /** Undefined for a line that is not JSON. */
 export function parseLine(line: string): unknown {
   try {
-    return JSON.parse(line.trim())
+    return parseShallow(line.trim())
   } catch {
     return undefined
   }

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { AgentEvent } from '../../../shared/types/agent'
 import { eventually } from '../../../test/eventually'
-import { assistant, openStore, reply, runtime, sessionFile } from '../testing'
+import { assistant, held, openStore, reply, runtime, sessionFile } from '../testing'
 
 const text = (delta: string, offset?: number): AgentEvent => ({
   type: 'message_update',
@@ -211,6 +211,17 @@ test('an agent that dies before it wrote its session leaves what the chat shows'
   record({ pid: 8, sessionPath: sessionFile('fresh') })
   await settle()
   expect(contents()).toEqual(told)
+})
+
+test('an agent that dies before it told the history leaves no silent, empty chat', async () => {
+  const [unanswered] = held(null)
+  const { get, contents, settle } = await openStore({ 'session:get-messages': unanswered })
+  const record = (changes: object) => get().handleSessionRuntime(runtime('a', changes))
+  record({ activity: null })
+  void get().reloadActiveSession()
+  await settle()
+  record({ status: 'stopped', pid: null, activity: 'failed' })
+  expect(contents()).toEqual(['system: Error: Vell process exited'])
 })
 
 test('what an agent still says after its turn holds nothing up', async () => {

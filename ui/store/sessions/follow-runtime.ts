@@ -73,7 +73,9 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
       endLostTurn(set, get)
       // An agent that is told to stop has no activity.
       const hasEnded = runtime.activity === 'failed' && known && known.activity !== 'failed'
-      if (hasEnded && (isWorking(known) || acceptedPromptAwaitsRun())) {
+      const owesAnything =
+        hasEnded && (isWorking(known) || acceptedPromptAwaitsRun() || isHistoryUnread(runtimeId))
+      if (owesAnything) {
         const detail = runtime.error || t('errors.vell.processExited')
         addFailure(get, t('store.messages.error', { detail }))
         if (acceptedPromptAwaitsRun()) forgetPrompt({ isUnread: true })

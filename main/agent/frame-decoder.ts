@@ -1,6 +1,5 @@
 import { isUtf8 } from 'node:buffer'
 import { isRecord } from '../../shared/values'
-
 import { parseShallow } from '../base/parse-shallow'
 
 const RPC_DEFAULT_MAX_REASSEMBLED_BYTES = 64 * 1024 * 1024

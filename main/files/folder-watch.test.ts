@@ -3,8 +3,35 @@ import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
+import type { FileChangeEvent } from '../../shared/types/files'
 import { eventually } from '../../test/eventually'
 import { watchFolderTree } from './folder-watch'
+
+const OPTIONS = { depth: 5, settleMs: 5, pollMs: 2, isIgnored: () => false }
+
+test('a project folder that is deleted and cloned again is followed', async () => {
+  const parent = mkdtempSync(join(tmpdir(), 'watched-'))
+  onTestFinished(() => rmSync(parent, { recursive: true, force: true }))
+  const root = join(parent, 'project')
+  mkdirSync(root)
+  const seen = new Set<string>()
+  const onChange = ({ relativePath }: FileChangeEvent) => void seen.add(relativePath)
+  onTestFinished(watchFolderTree(root, { ...OPTIONS, onChange, onError: () => {} }))
+  const touch = () => writeFileSync(join(root, 'file'), `${Math.random()}`)
+  const sees = (path: string, change = () => {}) =>
+    eventually(() => {
+      change()
+      expect(seen).toContain(path)
+    })
+
+  await sees('file', touch)
+  rmSync(root, { recursive: true })
+  await sees('.')
+  seen.clear()
+  mkdirSync(root)
+  await sees('.')
+  await sees('file', touch)
+})
 
 test('folders that go before the watch has reached them are followed when they come back', async () => {
   const root = mkdtempSync(join(tmpdir(), 'watched-'))
@@ -16,10 +43,7 @@ test('folders that go before the watch has reached them are followed when they c
 
   const seen = new Set<string>()
   const stop = watchFolderTree(root, {
-    depth: 5,
-    settleMs: 5,
-    pollMs: 2,
-    isIgnored: () => false,
+    ...OPTIONS,
     onChange: ({ relativePath }) => seen.add(relativePath),
     onError: (error) => expect.unreachable(error.message),
   })

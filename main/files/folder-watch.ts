@@ -1,8 +1,9 @@
-import { type FSWatcher, type Stats, watch } from 'node:fs'
+import { type FSWatcher, watch } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import type { FileChangeEvent } from '../../shared/types/files'
 import { endsWithApp } from '../base/lifetime'
+import { identify, whenReplaced } from '../base/replaced-path'
 import type { IgnoreRule } from './ignore-rules'
 
 // Watchers that follow every single file take seconds, and the main thread with them, for a
@@ -28,9 +29,6 @@ interface WatchedFolder {
   /** Whether each known entry is a folder. */
   entries: Map<string, boolean>
 }
-
-/** Tells a folder from a later one of the same name. */
-const identify = ({ ino, birthtimeMs }: Stats) => `${ino} ${birthtimeMs}`
 
 /** More at once would each be a small pause, and together a long one. */
 const ENTERED_AT_ONCE = 8
@@ -172,10 +170,16 @@ export function watchFolderTree(root: string, options: FolderWatchOptions): () =
   }
 
   enter(root, 0, false)
+  const stopLooking = whenReplaced(root, () => {
+    leave(root)
+    enter(root, 0, false)
+    report('change', root)
+  })
 
   const stop = () => {
     stopped = true
     ended()
+    stopLooking()
     clearInterval(poll)
     for (const { watcher } of folders.values()) watcher?.close()
     folders.clear()

@@ -170,6 +170,21 @@ test('branches made outside are noticed, in new folders too', async () => {
   stop()
 })
 
+test('a repository that is made after its folder was opened is followed', async () => {
+  const dir = path('made-later')
+  mkdirSync(dir)
+  const { onChange } = watched(dir)
+  const seesNext = async (change: () => void) => {
+    onChange.mockClear()
+    change()
+    await eventually(() => expect(onChange).toHaveBeenCalled())
+  }
+  // Long enough for the first look.
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  await seesNext(() => git(dir, 'init', '--quiet', '--initial-branch', 'main'))
+  await seesNext(() => git(dir, 'symbolic-ref', 'HEAD', 'refs/heads/other'))
+})
+
 const windows = (env: NodeJS.ProcessEnv, ...files: string[]) => ({
   platform: 'win32',
   env,

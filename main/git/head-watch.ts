@@ -2,6 +2,7 @@ import { type FSWatcher, watch } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { endsWithApp } from '../base/lifetime'
+import { whenReplaced } from '../base/replaced-path'
 import { gitValue } from './run-git'
 
 const GIT_HEAD_CHANGE_DEBOUNCE_MS = 300
@@ -72,14 +73,23 @@ export function watchGitHead(cwd: string, onChange: () => void): () => void {
       branches.delete(key)
     }
   }
+  let isReplaced = false
   const settled = async () => {
-    await watchBranches()
+    await (isReplaced ? start() : watchBranches())
     if (!stopped) onChange()
   }
 
   const start = async () => {
-    const answer = await gitValue(['rev-parse', '--absolute-git-dir', '--git-common-dir'], cwd)
+    isReplaced = false
+    // Outside a repository, or without git, there is nothing to watch.
+    const answer = await gitValue(
+      ['rev-parse', '--absolute-git-dir', '--git-common-dir'],
+      cwd,
+    ).catch(() => '')
     if (stopped) return
+    for (const watcher of gitDirs) watcher.close()
+    gitDirs = []
+    if (!answer) return
     const [gitDir = '', commonDir = ''] = answer.split(/\r?\n/)
     const common = resolve(cwd, commonDir)
     const watchNames = (dir: string, names: string[]) =>
@@ -93,12 +103,16 @@ export function watchGitHead(cwd: string, onChange: () => void): () => void {
     branchesDir = join(common, LOCAL_BRANCHES_DIR)
     await watchBranches()
   }
-  // Outside a repository, or without git, there is nothing to watch.
-  start().catch(() => {})
+  void start()
+  const stopLooking = whenReplaced(join(cwd, '.git'), () => {
+    isReplaced = true
+    changed()
+  })
 
   const stop = () => {
     stopped = true
     ended()
+    stopLooking()
     clearTimeout(timer)
     for (const watcher of [...gitDirs, ...[...branches.values()].flat()]) watcher.close()
   }

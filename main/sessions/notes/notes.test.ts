@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -58,14 +58,23 @@ test('the notes of a workspace that is gone are seen everywhere', async () => {
 
 test('a change that could not be written fails and never happened', async () => {
   const { id } = await notes.create(note)
-  rmSync(file())
-  mkdirSync(join(file(), 'in the way'), { recursive: true })
-  await expect(notes.create(note)).rejects.toThrow('EISDIR')
+  rmSync(folder, { recursive: true })
+  writeFileSync(folder, 'in the way')
+  await expect(notes.create(note)).rejects.toThrow('ENOTDIR')
   await expect(notes.remove(id)).rejects.toThrow()
   expect((await notes.list()).map((each) => each.id)).toEqual([id])
-  rmSync(file(), { recursive: true })
+  rmSync(folder)
   await notes.update(id, { title: 'again' })
   expect(await new NotesManager(file()).list()).toMatchObject([{ id, title: 'again' }])
+})
+
+test('what is written into the file by hand shows, and no later change undoes it', async () => {
+  await notes.create(note)
+  writeFileSync(file(), JSON.stringify({ notes: [{ ...note, id: '1', title: 'by hand' }] }))
+  expect(await notes.list()).toMatchObject([{ title: 'by hand' }])
+  writeFileSync(file(), '{"notes": [')
+  await notes.create(note)
+  expect(await new NotesManager(file()).list()).toMatchObject([{ title: 'by hand' }, note])
 })
 
 test('a file that is none of ours is kept aside', async () => {

@@ -28,7 +28,7 @@ class NoteValidationError extends Error {
 /** The user's notes, in the order they were made. A change counts once it is written. */
 export class NotesManager {
   private readonly file: JsonFile
-  private notes: Promise<Note[]> | undefined
+  private notes: Note[] = []
   /** So that none is made to a list that another one replaces. */
   private readonly inTurn = inTurn()
 
@@ -36,8 +36,8 @@ export class NotesManager {
     this.file = new JsonFile(path, 'Failed to save notes')
   }
 
-  async list(): Promise<Note[]> {
-    return structuredClone(await this.load())
+  list(): Promise<Note[]> {
+    return this.change(async (notes) => notes)
   }
 
   create(input: NoteInput): Promise<Note> {
@@ -82,13 +82,15 @@ export class NotesManager {
 
   private async store(notes: Note[]): Promise<void> {
     await this.file.replace({ notes }, 2)
-    this.notes = Promise.resolve(notes)
+    this.notes = notes
   }
 
-  private load(): Promise<Note[]> {
-    this.notes ??= this.file
-      .read(isNotesFile, ({ notes }) => notes.every((entry) => noteFrom(entry) !== null))
-      .then((stored) => (stored?.notes ?? []).flatMap((entry) => noteFrom(entry) ?? []))
+  /** Each time anew: the user edits the file by hand as well. One caught half written changes nothing. */
+  private async load(): Promise<Note[]> {
+    const stored = await this.file.read(isNotesFile, ({ notes }) =>
+      notes.every((entry) => noteFrom(entry) !== null),
+    )
+    if (stored) this.notes = stored.notes.flatMap((entry) => noteFrom(entry) ?? [])
     return this.notes
   }
 }

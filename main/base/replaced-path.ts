@@ -1,0 +1,19 @@
+import { type Stats, unwatchFile, watchFile } from 'node:fs'
+
+const LOOK_MS = 2000
+
+/** Tells what stands at a path from a later one of the same name. */
+export const identify = ({ ino, birthtimeMs }: Pick<Stats, 'ino' | 'birthtimeMs'>) =>
+  `${ino} ${birthtimeMs}`
+
+/**
+ * Calls back when something else, or nothing any more, stands at the path: a watch stays with what
+ * it was set on, which may have been moved, deleted or unmounted. Answers the function that ends it.
+ */
+export function whenReplaced(path: string, onReplaced: () => void): () => void {
+  const look = (now: Stats, before: Stats) => {
+    if (identify(now) !== identify(before)) onReplaced()
+  }
+  watchFile(path, { interval: LOOK_MS, persistent: false }, look)
+  return () => unwatchFile(path, look)
+}

@@ -5,9 +5,11 @@ import { setAsideSync, writeStoreFile } from './store-file'
 
 const RETRY_MS = 30_000
 
-/** A small file that one service reads once, keeps in memory and writes whole. */
+/** A small file that one service keeps in memory and writes whole. */
 export class JsonFile {
   private isDamaged = false
+  /** It was in order once, or missing: out of reach for now is not damaged. */
+  private isKnown = false
   private writes = 0
 
   constructor(
@@ -27,9 +29,12 @@ export class JsonFile {
     try {
       const value = parseJson(await readFile(this.path, 'utf8'))
       this.isDamaged = !isRight(value) || !isWhole(value)
+      this.isKnown = true
       if (isRight(value)) return value
     } catch (error) {
-      this.isDamaged = (error as NodeJS.ErrnoException).code !== 'ENOENT'
+      const { code } = error as NodeJS.ErrnoException
+      this.isKnown ||= code === 'ENOENT'
+      this.isDamaged = !code || !this.isKnown
     }
     return undefined
   }
@@ -56,6 +61,7 @@ export class JsonFile {
       if (this.isDamaged) setAsideSync(this.path)
       this.isDamaged = false
       await writeStoreFile(this.path, JSON.stringify(value, null, indent))
+      this.isKnown = true
     } catch (error) {
       console.error(`${this.failure}:`, error)
       appLog.error('store', this.failure, error)

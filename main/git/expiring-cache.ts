@@ -4,7 +4,7 @@ export class ExpiringLookupCache<Value> {
 
   constructor(
     private readonly ttlMs: number,
-    private readonly now: () => number = Date.now,
+    private readonly now: () => number = () => performance.now(),
   ) {}
 
   /** `load` must not fail. */

@@ -6,6 +6,7 @@ import { scriptEnv } from '../../dev/agent/testing'
 import { converse } from '../../dev/conversation'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
+import { storeSession } from './session-files'
 
 const FILES = {
   'one/main.ts': 'export const place = "one"\r\n',
@@ -109,6 +110,7 @@ test('a project inside a repository shows its own changes, whoever makes them, a
   const { home, folder: repository } = createProject({
     'services/api/src/a.txt': 'one\n',
     'services/api/src/deep/found.txt': 'nothing\nthe needle\n',
+    'services/api/v1/com/example/api/web/deep.txt': 'one\n',
     'src/a.txt': 'outside\n',
   })
   const git = (...args: string[]) => execFileSync('git', args, { cwd: repository })
@@ -176,5 +178,20 @@ test('a project inside a repository shows its own changes, whoever makes them, a
   await page.getByRole('textbox', { name: 'src/deep/found.txt' }).getByText('needle').waitFor()
 
   await review.getByRole('button', { name: 'MOD src/a.txt' }).click()
-  await page.getByRole('region', { name: 'Diff' }).getByText('src/a.txt').first().waitFor()
+  const diff = page.getByRole('region', { name: 'Diff' })
+  await diff.getByText('src/a.txt').first().waitFor()
+
+  // Neither tells any watch.
+  const deep = 'v1/com/example/api/web/deep.txt'
+  writeFileSync(join(repository, 'services/api', deep), 'two\n')
+  await diff.getByText(deep).first().waitFor()
+  git('add', '.')
+  await diff.getByText(deep).first().waitFor({ state: 'detached' })
+
+  // What was done in a terminal or an editor shows as soon as the window is used again.
+  const cwd = join(repository, 'services/api')
+  const messages = [{ role: 'user' as const, text: 'Asked in a terminal' }]
+  storeSession(home, { name: 'outside', cwd, messages })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.getByText('Asked in a terminal').first().waitFor()
 }, 120_000)

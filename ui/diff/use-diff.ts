@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { pollWhileSeen } from '../controls/poll-while-seen'
 import { formatIpcError } from '../failures'
 import { subscribeWorktreeRefresh } from '../git/worktree-refresh'
 import { oneAtATime } from '../store/one-at-a-time'
@@ -20,6 +21,15 @@ interface DiffState extends LoadedDiff {
 }
 
 const NOTHING = { text: '', files: [], folder: '', gitPrefix: '', error: null }
+
+/** What is unchanged stays the very same, and is not drawn anew. */
+function showing(read: Awaited<ReturnType<typeof fetchDiff>>, before: DiffState): DiffState {
+  const isSameText = read.text === before.text
+  const isSamePlace = read.folder === before.folder && read.gitPrefix === before.gitPrefix
+  if (isSameText && isSamePlace && !before.isLoading && before.error === null) return before
+  const files = isSameText ? before.files : parseDiff(read.text)
+  return { ...read, files, isLoading: false, error: null }
+}
 
 async function fetchDiff(isStaged: boolean) {
   const { files } = window.vellDesktop
@@ -48,13 +58,7 @@ export function useDiff(isStaged: boolean, isVisible: boolean) {
       try {
         const read = await fetchDiff(showsStaged.current)
         if (!isLatest()) return
-        setState((before) => ({
-          ...read,
-          // Unchanged ones stay the very same, and are not drawn anew.
-          files: read.text === before.text ? before.files : parseDiff(read.text),
-          isLoading: false,
-          error: null,
-        }))
+        setState((before) => showing(read, before))
       } catch (error) {
         if (isLatest()) setState({ ...NOTHING, isLoading: false, error: formatIpcError(error) })
       }
@@ -72,11 +76,14 @@ export function useDiff(isStaged: boolean, isVisible: boolean) {
     return () => void current.begin()
   }, [reload])
 
-  const wasVisible = useRef(isVisible)
   useEffect(() => {
-    if (isVisible && !wasVisible.current) void refresh()
-    wasVisible.current = isVisible
-    return subscribeWorktreeRefresh(refresh, isVisible)
+    const unsubscribe = subscribeWorktreeRefresh(refresh, isVisible)
+    // What was staged, or changed deep in the project, is not reported.
+    const stopPolling = isVisible ? pollWhileSeen(refresh) : undefined
+    return () => {
+      unsubscribe()
+      stopPolling?.()
+    }
   }, [refresh, isVisible])
 
   return { ...state, refresh, reload }

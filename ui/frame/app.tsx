@@ -17,6 +17,7 @@ import { useTranslation } from '../i18n'
 import { Sidebar } from '../sidebar/sidebar'
 import { StatusBar } from '../status/status-bar'
 import { useAppStore } from '../store'
+import { useOutsideChanges } from '../store/outside-changes'
 import { useInitialize, useVellEvents } from '../store/subscriptions'
 import { offer, type Place } from '../store/views/offered'
 import { useChatVisible, useGlobalWorkflowOpen } from '../store/views/visibility'
@@ -41,6 +42,7 @@ export function App() {
   useVellEvents()
   useMenuActions()
   useInitialize()
+  useOutsideChanges()
   const isPageReady = useAppStore((state) => state.isPageReady)
   return isPageReady && <Page />
 }

@@ -1,6 +1,5 @@
 const WORKTREE_DISK_CHANGE_DEBOUNCE_MS = 400
 const WHOLE_WORKSPACE_CHANGE_PATH = '.'
-const STATUS_POLL_MS = 5000
 
 /**
  * Calls `refresh` whenever the working tree may have changed: after an agent's turn, after a change
@@ -24,19 +23,5 @@ export function subscribeWorktreeRefresh(refresh: () => void, watchDisk: boolean
   return () => {
     clearTimeout(timer)
     for (const end of unsubscribe) end()
-  }
-}
-
-/** Calls `refresh` now and every few seconds, but only while the window is on screen. */
-export function pollWhileSeen(refresh: () => void): () => void {
-  const refreshIfSeen = () => {
-    if (!document.hidden) refresh()
-  }
-  refreshIfSeen()
-  const poll = setInterval(refreshIfSeen, STATUS_POLL_MS)
-  document.addEventListener('visibilitychange', refreshIfSeen)
-  return () => {
-    clearInterval(poll)
-    document.removeEventListener('visibilitychange', refreshIfSeen)
   }
 }

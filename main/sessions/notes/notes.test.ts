@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -58,12 +58,12 @@ test('the notes of a workspace that is gone are seen everywhere', async () => {
 
 test('a change that could not be written fails and never happened', async () => {
   const { id } = await notes.create(note)
-  rmSync(folder, { recursive: true })
-  writeFileSync(folder, 'in the way')
-  await expect(notes.create(note)).rejects.toThrow('ENOTDIR')
+  rmSync(file())
+  mkdirSync(join(file(), 'in the way'), { recursive: true })
+  await expect(notes.create(note)).rejects.toThrow('EISDIR')
   await expect(notes.remove(id)).rejects.toThrow()
   expect((await notes.list()).map((each) => each.id)).toEqual([id])
-  rmSync(folder)
+  rmSync(file(), { recursive: true })
   await notes.update(id, { title: 'again' })
   expect(await new NotesManager(file()).list()).toMatchObject([{ id, title: 'again' }])
 })

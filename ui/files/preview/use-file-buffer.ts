@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { baseName } from '../../../shared/paths'
+import { pollWhileSeen } from '../../controls/poll-while-seen'
 import { t } from '../../i18n'
 import { useAppStore } from '../../store'
+import { useChatVisible } from '../../store/views/visibility'
 import { createDebouncedBuffer } from '../editor/debounced-buffer'
 import { type PreviewLoadError, toPreviewLoadError } from './preview-error'
 
@@ -43,7 +45,17 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     createDebouncedBuffer(EDITOR_INPUT_DEBOUNCE_MS, (text) => flushSync(() => setContent(text))),
   )
 
-  useEffect(() => window.vellDesktop.onFileChange(() => setReadings((count) => count + 1)), [])
+  const isVisible = useChatVisible()
+  useEffect(() => {
+    const readAgain = () => setReadings((count) => count + 1)
+    const unsubscribe = window.vellDesktop.onFileChange(readAgain)
+    // Changes deep in a project are not reported.
+    const stopPolling = isVisible ? pollWhileSeen(readAgain) : undefined
+    return () => {
+      unsubscribe()
+      stopPolling?.()
+    }
+  }, [isVisible])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading and each turn of the agent may bring a newer file
   useEffect(() => {

@@ -1,10 +1,11 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { GitStatusMap } from '../../../shared/types/files'
 import type { GitConveyorStatus } from '../../../shared/types/git'
+import { pollWhileSeen } from '../../controls/poll-while-seen'
 import { formatIpcError } from '../../failures'
 import { oneAtATime } from '../../store/one-at-a-time'
 import { useStatusError } from '../status-error'
-import { pollWhileSeen, subscribeWorktreeRefresh } from '../worktree-refresh'
+import { subscribeWorktreeRefresh } from '../worktree-refresh'
 
 interface Loaded {
   status: GitConveyorStatus | null

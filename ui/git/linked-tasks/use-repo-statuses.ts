@@ -1,8 +1,9 @@
 import { useEffect, useMemo, useState } from 'react'
 import type { LinkedRepoStatus } from '../../../shared/types/git'
+import { pollWhileSeen } from '../../controls/poll-while-seen'
 import { formatIpcError } from '../../failures'
 import { oneAtATime } from '../../store/one-at-a-time'
-import { pollWhileSeen, subscribeWorktreeRefresh } from '../worktree-refresh'
+import { subscribeWorktreeRefresh } from '../worktree-refresh'
 
 /** The repositories of one task, as long as somebody looks at them. */
 export function useRepoStatuses(workspaceId: string, repoCount: number) {

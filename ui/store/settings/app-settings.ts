@@ -33,6 +33,9 @@ export interface SettingsSlice {
   toggleSessionGroupCollapsed: (projectPath: string) => Promise<void>
 }
 
+const isSame = (one: AppSettings | null, other: AppSettings) =>
+  JSON.stringify(one) === JSON.stringify(other)
+
 const skillGroupChanges = createStaleGuard()
 let groupToggles: Promise<unknown> = Promise.resolve()
 
@@ -44,8 +47,11 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
     try {
       // Asked for ahead of its use, so that nothing here waits for another answer first.
       inBackground(loadI18nEnvironment())
-      const [settings] = await Promise.all([window.vellDesktop.settings.getAll(), loadUserThemes()])
-      set({ settings })
+      const known = get().settings
+      const [stored] = await Promise.all([window.vellDesktop.settings.getAll(), loadUserThemes()])
+      // What was saved meanwhile is newer.
+      if (get().settings === known && !isSame(known, stored)) set({ settings: stored })
+      const settings = get().settings ?? stored
       // What the settings screen shows of its edits stays in force.
       const shown = { ...settings, ...get().settingsDraft }
       applyThemeSettings(shown)

@@ -92,6 +92,8 @@ test('a worktree is made, kept while it holds changes, and removed', async () =>
   await expect(removeGitWorktree(dir, target)).rejects.toThrow('new.txt')
   commit(target, 'Two')
   await removeGitWorktree(dir, target)
+  // As when somebody did so in a terminal before.
+  await removeGitWorktree(dir, target)
   await expect(deleteMergedBranch(dir, branch)).rejects.toThrow('not fully merged')
   git(dir, 'merge', '--quiet', branch)
   await deleteMergedBranch(dir, branch)

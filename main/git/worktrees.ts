@@ -106,7 +106,10 @@ export async function removeGitWorktree(repoRoot: string, worktreePath: string):
     const named = losses.slice(0, MAX_NAMED_LOSSES).join(', ')
     throw new Error(`${worktreePath} holds what would be lost: ${named}`)
   }
-  await runGit(['worktree', 'remove', worktreePath], repoRoot)
+  await runGit(['worktree', 'remove', worktreePath], repoRoot).catch((error) => {
+    // Somebody may have removed it in a terminal.
+    if (existsSync(worktreePath)) throw error
+  })
 }
 
 export async function deleteMergedBranch(repoRoot: string, branch: string): Promise<void> {

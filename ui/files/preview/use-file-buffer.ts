@@ -39,45 +39,53 @@ export function useFileBuffer(path: string, isPdf: boolean) {
   const [showsSaved, setShowsSaved] = useState(false)
   /** What the editor holds, ahead of `content` while somebody types. */
   const typed = useRef<string | null>(null)
+  const isReading = useRef(false)
   const isOpen = useRef(true)
   // Drawn at once: a key pressed between the commit and a later drawing would be overwritten.
   const [buffer] = useState(() =>
     createDebouncedBuffer(EDITOR_INPUT_DEBOUNCE_MS, (text) => flushSync(() => setContent(text))),
   )
 
-  const isVisible = useChatVisible()
-  useEffect(() => {
-    const readAgain = () => setReadings((count) => count + 1)
-    const unsubscribe = window.vellDesktop.onFileChange(readAgain)
-    // Changes deep in a project are not reported.
-    const stopPolling = isVisible ? pollWhileSeen(readAgain) : undefined
-    return () => {
-      unsubscribe()
-      stopPolling?.()
-    }
-  }, [isVisible])
-
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading and each turn of the agent may bring a newer file
   useEffect(() => {
     if (isPdf) return
     let isCurrent = true
     const isEdited = () => typed.current !== savedContent
+    const mayShow = () => {
+      if (isCurrent) isReading.current = false
+      return isCurrent && !isEdited()
+    }
+    isReading.current = true
     window.vellDesktop.files.read(path).then(
       (text) => {
-        if (!isCurrent || isEdited()) return
+        if (!mayShow()) return
         typed.current = text
         setContent(text)
         setSavedContent(text)
         setError(null)
       },
       (failure) => {
-        if (isCurrent && !isEdited()) setError(toPreviewLoadError(failure, 'readFailed'))
+        if (mayShow()) setError(toPreviewLoadError(failure, 'readFailed'))
       },
     )
     return () => {
       isCurrent = false
     }
   }, [path, isPdf, readings, isAgentWorking])
+
+  const isVisible = useChatVisible()
+  useEffect(() => {
+    const readAgain = () => setReadings((count) => count + 1)
+    const unsubscribe = window.vellDesktop.onFileChange(readAgain)
+    // Changes deep in a project are not reported. A slow drive is given the time that it takes.
+    const stopPolling = isVisible
+      ? pollWhileSeen(() => isReading.current || readAgain())
+      : undefined
+    return () => {
+      unsubscribe()
+      stopPolling?.()
+    }
+  }, [isVisible])
 
   useEffect(() => {
     isOpen.current = true

@@ -92,6 +92,8 @@ async function showSession(
     returnQueuedFor(get, shownWorkspaceId(get()), path)
     set({ sessionLoading: false, awaitedSessionFile: null, ...idleTurnState() })
     addFailure(get, content)
+    // Its file may have been deleted in a terminal.
+    scheduleSessionListRefresh(get)
   }
   leaveSession(get().activeSessionRuntimeId)
   leaveChat(set, { sessionLoading: true, awaitedSessionFile: path, activeSessionRuntimeId: null })

@@ -11,8 +11,12 @@ export const identify = ({ ino, birthtimeMs }: Pick<Stats, 'ino' | 'birthtimeMs'
  * it was set on, which may have been moved, deleted or unmounted. Answers the function that ends it.
  */
 export function whenReplaced(path: string, onReplaced: () => void): () => void {
+  let known: string | undefined
   const look = (now: Stats, before: Stats) => {
-    if (identify(now) !== identify(before)) onReplaced()
+    // Of something that comes back, Node tells what it was before it went.
+    const last = known ?? identify(before)
+    known = identify(now)
+    if (known !== last) onReplaced()
   }
   watchFile(path, { interval: LOOK_MS, persistent: false }, look)
   return () => unwatchFile(path, look)

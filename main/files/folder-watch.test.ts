@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -9,7 +9,7 @@ import { watchFolderTree } from './folder-watch'
 
 const OPTIONS = { depth: 5, settleMs: 5, pollMs: 2, isIgnored: () => false }
 
-test('a project folder that is deleted and cloned again is followed', async () => {
+test('a project folder that goes and comes back, the same or another, is followed', async () => {
   const parent = mkdtempSync(join(tmpdir(), 'watched-'))
   onTestFinished(() => rmSync(parent, { recursive: true, force: true }))
   const root = join(parent, 'project')
@@ -24,12 +24,23 @@ test('a project folder that is deleted and cloned again is followed', async () =
       expect(seen).toContain(path)
     })
 
-  await sees('file', touch)
-  rmSync(root, { recursive: true })
-  await sees('.')
-  seen.clear()
-  mkdirSync(root)
-  await sees('.')
+  const comesBack = async (go: () => void, comeBack: () => void) => {
+    await sees('file', touch)
+    go()
+    await sees('.')
+    seen.clear()
+    comeBack()
+    await sees('.')
+  }
+  const away = join(parent, 'away')
+  await comesBack(
+    () => renameSync(root, away),
+    () => renameSync(away, root),
+  )
+  await comesBack(
+    () => rmSync(root, { recursive: true }),
+    () => mkdirSync(root),
+  )
   await sees('file', touch)
 })
 

@@ -104,15 +104,16 @@ export function watchGitHead(cwd: string, onChange: () => void): () => void {
     await watchBranches()
   }
   void start()
-  const stopLooking = whenReplaced(join(cwd, '.git'), () => {
+  const replaced = () => {
     isReplaced = true
     changed()
-  })
+  }
+  const looks = [cwd, join(cwd, '.git')].map((path) => whenReplaced(path, replaced))
 
   const stop = () => {
     stopped = true
     ended()
-    stopLooking()
+    for (const stopLooking of looks) stopLooking()
     clearTimeout(timer)
     for (const watcher of [...gitDirs, ...[...branches.values()].flat()]) watcher.close()
   }

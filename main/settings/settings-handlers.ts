@@ -4,6 +4,7 @@ import { isRecord, messageOf } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { check } from '../base/arguments'
 import { handle } from '../base/handle'
+import { inTurn } from '../base/in-turn'
 import { loadAppSettings, saveAppSettings } from './app-settings'
 import { applyLanguageSetting, getI18nEnvironment } from './language'
 
@@ -24,36 +25,53 @@ async function applyStartupSettings(effects: SettingsEffects): Promise<void> {
 }
 
 export function registerSettingsHandlers(effects: SettingsEffects): void {
-  const load = () => loadAppSettings(effects.activeWorkspacePath())
+  const reach: [keys: (keyof AppSettings)[], apply: (settings: AppSettings) => unknown][] = [
+    [['runOnStartup'], ({ runOnStartup }) => effects.applyRunOnStartup(runOnStartup)],
+    [
+      ['minimizeToTrayOnClose'],
+      (settings) => effects.setTrayEnabled(settings.minimizeToTrayOnClose),
+    ],
+    [
+      ['vellExecutablePath', 'vellEngine'],
+      (settings) =>
+        effects.setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine),
+    ],
+    [['permissionMode'], ({ permissionMode }) => effects.applyPermissionMode(permissionMode)],
+    [['language'], ({ language }) => applyLanguageSetting(language)],
+    [['shortcuts'], ({ shortcuts }) => effects.applyDictationShortcut(shortcuts.globalDictation)],
+  ]
+  let inForce: AppSettings | undefined
 
-  handle('settings:get-all', load)
-  handle('settings:save', async (partial) => {
-    check(isRecord(partial), 'settings must be an object')
-    await saveAppSettings(partial)
-    const settings = await load()
+  /** The user edits the file by hand as well: what the page shows must be what counts. */
+  async function loadInForce(saved: Partial<AppSettings> = {}) {
+    const settings = await loadAppSettings(effects.activeWorkspacePath())
+    const before = inForce ?? settings
+    inForce = settings
+    const isNew = (key: keyof AppSettings) =>
+      key in saved || JSON.stringify(settings[key]) !== JSON.stringify(before[key])
     const failedEffects: string[] = []
-    const follow = async (keys: (keyof AppSettings)[], apply: () => unknown) => {
-      if (!keys.some((key) => key in partial)) return
+    for (const [keys, apply] of reach) {
+      if (!keys.some(isNew)) continue
       try {
-        await apply()
+        await apply(settings)
       } catch (error) {
         appLog.warn('settings', `Saved, but not in force: ${keys.join(', ')}`, error)
         failedEffects.push(messageOf(error))
       }
     }
-    await follow(['runOnStartup'], () => effects.applyRunOnStartup(settings.runOnStartup))
-    await follow(['minimizeToTrayOnClose'], () =>
-      effects.setTrayEnabled(settings.minimizeToTrayOnClose),
-    )
-    await follow(['vellExecutablePath', 'vellEngine'], () =>
-      effects.setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine),
-    )
-    await follow(['permissionMode'], () => effects.applyPermissionMode(settings.permissionMode))
-    await follow(['language'], () => applyLanguageSetting(settings.language))
-    await follow(['shortcuts'], () =>
-      effects.applyDictationShortcut(settings.shortcuts.globalDictation),
-    )
-    return failedEffects.length > 0 ? { ...settings, failedEffects } : settings
+    return { settings, failedEffects }
+  }
+
+  // An older state must not be put in force after a newer one.
+  const follow = inTurn()
+  handle('settings:get-all', () => follow(async () => (await loadInForce()).settings))
+  handle('settings:save', (partial) => {
+    check(isRecord(partial), 'settings must be an object')
+    return follow(async () => {
+      await saveAppSettings(partial)
+      const { settings, failedEffects } = await loadInForce(partial)
+      return failedEffects.length > 0 ? { ...settings, failedEffects } : settings
+    })
   })
   handle('i18n:get-environment', getI18nEnvironment)
 

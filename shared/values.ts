@@ -22,3 +22,7 @@ export function parseRecord(text: string): Record<string, unknown> | null {
 /** Whatever a file holds in place of a text: not every object turns into one. */
 export const toText = (value: unknown): string =>
   typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')
+
+/** For plain data whose keys stand in the same order. */
+export const isSameData = (one: unknown, other: unknown): boolean =>
+  JSON.stringify(one) === JSON.stringify(other)

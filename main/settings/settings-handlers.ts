@@ -1,6 +1,6 @@
 import type { PermissionMode } from '../../shared/types/permissions'
 import type { AppSettings, EngineSetting } from '../../shared/types/settings'
-import { isRecord, messageOf } from '../../shared/values'
+import { isRecord, isSameData, messageOf } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { check } from '../base/arguments'
 import { handle } from '../base/handle'
@@ -48,7 +48,7 @@ export function registerSettingsHandlers(effects: SettingsEffects): void {
     const before = inForce ?? settings
     inForce = settings
     const isNew = (key: keyof AppSettings) =>
-      key in saved || JSON.stringify(settings[key]) !== JSON.stringify(before[key])
+      key in saved || !isSameData(settings[key], before[key])
     const failedEffects: string[] = []
     for (const [keys, apply] of reach) {
       if (!keys.some(isNew)) continue

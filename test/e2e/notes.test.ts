@@ -16,6 +16,8 @@ test('a text from the chat becomes a note, which a later run puts into a prompt'
   await converse(page, 'Explain the **project**')
   await page.getByRole('main').getByText('Explain the').first().click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Add message to notes' }).click()
+  // The form is loaded when it is first shown.
+  await page.getByLabel('Tags').waitFor()
   await page.keyboard.type('Explain')
   await page.getByLabel('Tags').fill('#Start, start, first')
   await page.getByRole('button', { name: 'Timeline' }).click()

@@ -1,4 +1,7 @@
 import { useEffect } from 'react'
+import { isSameData } from '../../shared/values'
+import { inBackground } from '../failures'
+import { getRegisteredThemes, isBuiltinThemeId } from '../model/themes/registry'
 import { useAppStore } from './index'
 
 /** The user comes back from an editor or a terminal, where sessions, notes and settings change too. */
@@ -10,9 +13,18 @@ export function useOutsideChanges(): void {
 }
 
 function look(): void {
-  const { isPageReady, refreshSessionList, loadNotes, loadSettings } = useAppStore.getState()
+  const { isPageReady, refreshSessionList, loadNotes } = useAppStore.getState()
   if (!isPageReady) return
   void refreshSessionList()
   void loadNotes()
-  void loadSettings()
+  inBackground(followSettings())
+}
+
+/** To put them in force draws the page anew, which only a change is worth. */
+async function followSettings(): Promise<void> {
+  const { settings, themes } = window.vellDesktop
+  const [stored, listed] = await Promise.all([settings.getAll(), themes.list()])
+  const shown = getRegisteredThemes().filter(({ id }) => !isBuiltinThemeId(id))
+  const { settings: known, loadSettings } = useAppStore.getState()
+  if (!isSameData(known, stored) || !isSameData(shown, listed.themes)) await loadSettings()
 }

@@ -2,6 +2,7 @@ import { clampSidebarWidth } from '../../../shared/layout'
 import { SYSTEM_THEME_ID } from '../../../shared/themes/builtin-themes'
 import type { PermissionRule, PermissionScope } from '../../../shared/types/permissions'
 import type { AppSettings, SkillGroup } from '../../../shared/types/settings'
+import { isSameData } from '../../../shared/values'
 import { inBackground } from '../../failures'
 import { applyLanguageSetting, loadI18nEnvironment } from '../../language'
 import { applyThemeSettings, watchSystemTheme } from '../../model/themes/apply-theme'
@@ -33,9 +34,6 @@ export interface SettingsSlice {
   toggleSessionGroupCollapsed: (projectPath: string) => Promise<void>
 }
 
-const isSame = (one: AppSettings | null, other: AppSettings) =>
-  JSON.stringify(one) === JSON.stringify(other)
-
 const skillGroupChanges = createStaleGuard()
 let groupToggles: Promise<unknown> = Promise.resolve()
 
@@ -50,7 +48,7 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
       const known = get().settings
       const [stored] = await Promise.all([window.vellDesktop.settings.getAll(), loadUserThemes()])
       // What was saved meanwhile is newer.
-      if (get().settings === known && !isSame(known, stored)) set({ settings: stored })
+      if (get().settings === known && !isSameData(known, stored)) set({ settings: stored })
       const settings = get().settings ?? stored
       // What the settings screen shows of its edits stays in force.
       const shown = { ...settings, ...get().settingsDraft }

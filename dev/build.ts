@@ -43,7 +43,7 @@ const script = (entry: string, name: string, format: 'cjs' | 'iife'): InlineConf
     },
   })
 
-/** The browser lays out the first text while it reads the scripts, if it knows the styles by then. */
+/** The browser asks for all files before it waits for the theme, and has the styles by the first text. */
 const stylesFirst: Plugin = {
   name: 'styles-first',
   transformIndexHtml: {

@@ -6,12 +6,12 @@ const isNested = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null
 
 function cutBelow(depth: number, value: Record<string, unknown>): void {
-  for (const key of Object.keys(value)) {
-    const member = value[key]
-    if (!isNested(member)) continue
-    if (depth > 1) cutBelow(depth - 1, member)
-    else value[key] = LEFT_OUT
+  if (depth > 1) {
+    // A long list's keys would take longer than its parsing.
+    for (const member of Object.values(value)) if (isNested(member)) cutBelow(depth - 1, member)
+    return
   }
+  for (const key of Object.keys(value)) if (isNested(value[key])) value[key] = LEFT_OUT
 }
 
 /** Parses JSON from outside, down to a depth that everybody can work with. */

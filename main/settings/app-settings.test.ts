@@ -43,6 +43,14 @@ test('the last saved settings stand in for a damaged file', async () => {
   expect((await loadAppSettings()).theme).toBe('nord')
   await saveAppSettings({ fontSize: 18 })
   expect(await loadAppSettings()).toMatchObject({ theme: 'nord', fontSize: 18 })
+
+  // By hand, which later slips.
+  await writeFile(getSettingsPath(), '{"permissionMode":"plan-readonly"}')
+  await loadAppSettings()
+  await writeFile(getSettingsPath(), '{"permissionMode":"plan-readonly",,}')
+  expect((await loadAppSettings()).permissionMode).toBe('plan-readonly')
+  await saveAppSettings({ fontSize: 19 })
+  expect(await loadAppSettings()).toMatchObject({ permissionMode: 'plan-readonly', fontSize: 19 })
 })
 
 test('a file that can’t be read for now is not taken for a damaged one', async () => {

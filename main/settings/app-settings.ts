@@ -3,7 +3,7 @@ import { availableLanguages } from '../../shared/i18n'
 import { DEFAULT_SETTINGS, normalizeStoredSettings } from '../../shared/settings'
 import { shortcutProblem } from '../../shared/shortcuts'
 import type { AppSettings } from '../../shared/types/settings'
-import { isRecord, parseJson } from '../../shared/values'
+import { isRecord, parseJson, parseRecord } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { check } from '../base/arguments'
 import { getGuiDataPath } from '../base/data-dir'
@@ -14,6 +14,9 @@ const SETTINGS_FILE_NAME = 'settings.json'
 export const getSettingsPath = () => getGuiDataPath(SETTINGS_FILE_NAME)
 /** The last settings saved, for when the file itself can't be read. */
 const getBackupPath = () => `${getSettingsPath()}.bak`
+
+/** The last text in order, from whoever wrote it: the user's own edits are newer than the backup. */
+let lastRead = { path: '', text: '' }
 
 /** Null without a file; anything else that can't be read as settings raises an error. */
 async function readStored(path = getSettingsPath()): Promise<Record<string, unknown> | null> {
@@ -26,10 +29,14 @@ async function readStored(path = getSettingsPath()): Promise<Record<string, unkn
   }
   const stored = parseJson(text)
   if (!isRecord(stored)) throw new Error(`${SETTINGS_FILE_NAME} holds no settings`)
+  if (path === getSettingsPath()) lastRead = { path, text }
   return stored
 }
 
-const readBackup = () => readStored(getBackupPath()).catch(() => null)
+async function readBackup(): Promise<Record<string, unknown> | null> {
+  if (lastRead.path === getSettingsPath()) return parseRecord(lastRead.text)
+  return readStored(getBackupPath()).catch(() => null)
+}
 
 /** The settings as they stand in the file, or the defaults. Never fails. */
 export async function loadAppSettings(workspacePath?: string): Promise<AppSettings> {
@@ -69,6 +76,7 @@ export async function saveAppSettings(partial: Partial<AppSettings>): Promise<vo
       const merged = { ...DEFAULT_SETTINGS, ...(await readForSave()), ...partial }
       const text = JSON.stringify(merged, null, 2)
       await writeStoreFile(getSettingsPath(), text)
+      lastRead = { path: getSettingsPath(), text }
       await writeStoreFile(getBackupPath(), text).catch(() => {})
     } catch (error) {
       appLog.error('settings', `Failed to save ${SETTINGS_FILE_NAME}`, error)

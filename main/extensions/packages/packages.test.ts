@@ -17,6 +17,7 @@ import { delimiter, dirname, join, relative } from 'node:path'
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { qorAgent, vellAgent } from '../../../dev/agent/testing'
 import { startPracticeRegistry } from '../../../dev/practice-site/registry'
+import { eventually } from '../../../test/eventually'
 import { request } from '../../../test/requests'
 import { setVellExecutableOverride } from '../../agent/cli'
 import { GUI_DATA_ENV_VAR } from '../../base/data-dir'
@@ -111,6 +112,19 @@ test('an update that is killed with everything is offered again, and finished by
   expect(await finishBrokenOffChange(0)).toBe(true)
   expect(readdirSync(folder).sort()).toEqual(['package.json', 'skills'])
   expect(await request('package:check-updates')).toEqual([])
+
+  const install = { kind: 'install', spec: source, engine: 'vell', cwd }
+  put('data/package-change.json', { ...install, isOld: true })
+  const finished = finishBrokenOffChange(500)
+  // Written anew while it waits: another kill now is made good by the start after it.
+  await eventually(() =>
+    expect(JSON.parse(readFileSync(join(home, 'data/package-change.json'), 'utf8'))).toEqual(
+      install,
+    ),
+  )
+  await request('package:remove', source)
+  await finished
+  expect(await request('package:list-installed')).toEqual([])
   expect(readdirSync(join(home, 'data'))).toEqual([])
 }, 60_000)
 

@@ -75,9 +75,12 @@ const CHANGES = {
       : changeVellPackages(['update', '--extensions'], place, UPDATE_ALL_TIMEOUT_MS),
 }
 
-const change = (kind: keyof typeof CHANGES, spec: string, place: PackagePlace) =>
+const change = (kind: keyof typeof CHANGES, spec: string, place: PackagePlace, waitMs = 0) =>
   changePackages<CliRunResult>(() =>
-    withNote({ kind, spec, ...place }, () => CHANGES[kind](spec, place)),
+    withNote({ kind, spec, ...place }, async () => {
+      if (waitMs > 0) await sleep(waitMs, undefined, { ref: false })
+      return CHANGES[kind](spec, place)
+    }),
   )
 
 export const installPackage = (spec: string, place: PackagePlace) => change('install', spec, place)
@@ -96,8 +99,9 @@ export async function finishBrokenOffChange(waitMs = ORPHAN_MS): Promise<boolean
   if (!isKnown || !isString(spec) || !isString(cwd) || (engine !== 'vell' && engine !== 'qor')) {
     return false
   }
-  await sleep(waitMs, undefined, { ref: false })
-  const { success, output } = await change(kind as keyof typeof CHANGES, spec, { engine, cwd })
+  // What the user changes meanwhile comes after it.
+  const place: PackagePlace = { engine, cwd }
+  const { success, output } = await change(kind as keyof typeof CHANGES, spec, place, waitMs)
   const what = `The ${kind} of ${spec || 'packages'}, broken off when the application was killed,`
   if (success) appLog.info('packages', `${what} is finished`)
   else appLog.warn('packages', `${what} failed again`, output)

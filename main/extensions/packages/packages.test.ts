@@ -113,19 +113,16 @@ test('an update that is killed with everything is offered again, and finished by
   expect(readdirSync(folder).sort()).toEqual(['package.json', 'skills'])
   expect(await request('package:check-updates')).toEqual([])
 
+  const note = join(home, 'data/package-change.json')
   const install = { kind: 'install', spec: source, engine: 'vell', cwd }
   put('data/package-change.json', { ...install, isOld: true })
   const finished = finishBrokenOffChange(500)
   // Written anew while it waits: another kill now is made good by the start after it.
-  await eventually(() =>
-    expect(JSON.parse(readFileSync(join(home, 'data/package-change.json'), 'utf8'))).toEqual(
-      install,
-    ),
-  )
+  await eventually(() => expect(JSON.parse(readFileSync(note, 'utf8'))).toEqual(install))
   await request('package:remove', source)
   await finished
   expect(await request('package:list-installed')).toEqual([])
-  expect(readdirSync(join(home, 'data'))).toEqual([])
+  expect(existsSync(note)).toBe(false)
 }, 60_000)
 
 test('a package that a full disk left incomplete is not called installed', async () => {

@@ -152,7 +152,7 @@ test('a dialog that its agent withdraws gives way to the next', async () => {
   expect(counts.at(-1)).toEqual({ w: 1 })
 })
 
-test('a dialog whose time has passed is not shown again', async () => {
+test('a dialog whose time has passed is taken back and not shown again', async () => {
   const a = await speaker('w', [
     ask('1', { timeout: 10 }),
     ask('2', { timeout: 20 }),
@@ -163,7 +163,8 @@ test('a dialog whose time has passed is not shown again', async () => {
   now = 20
   expect(router.getPendingCounts()).toEqual({ w: 2 })
   router.flush('w')
-  expect(shown.map((event) => (event as AgentEvent).id)).toEqual(['1', '3'])
+  expect(shown.map((event) => (event as AgentEvent).id)).toEqual(['1', '1-gone', '3'])
+  expect(shown[1]).toMatchObject({ method: 'cancel', targetId: '1' })
   expect(counts.at(-1)).toEqual({ w: 1 })
 })
 

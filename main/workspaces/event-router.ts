@@ -49,6 +49,12 @@ export function createVellEventRouter(deps: EventRouterDeps) {
   const pushDialog = ({ event, key }: HeldDialog) =>
     deps.broadcastEvent(event.id === key ? event : { ...event, id: key })
 
+  /** The page may hold what the user has begun to answer. */
+  function takeBack({ key: targetId }: HeldDialog): void {
+    const cancel = { type: 'extension_ui_request', id: `${targetId}-gone`, method: 'cancel' }
+    deps.broadcastEvent({ ...cancel, targetId })
+  }
+
   function show(manager: VellRpcManager, dialog: HeldDialog): void {
     dialogs.show(manager, dialog)
     pushDialog(dialog)
@@ -92,11 +98,7 @@ export function createVellEventRouter(deps: EventRouterDeps) {
   function evict(manager: VellRpcManager): void {
     statusLines.delete(manager)
     const shown = dialogs.shown(manager)
-    if (shown) {
-      const { key: targetId } = shown
-      const cancel = { type: 'extension_ui_request', id: `${targetId}-gone`, method: 'cancel' }
-      deps.broadcastEvent({ ...cancel, targetId })
-    }
+    if (shown) takeBack(shown)
     if (dialogs.dropAll(manager)) pushCounts()
   }
 
@@ -134,7 +136,10 @@ export function createVellEventRouter(deps: EventRouterDeps) {
         pushDialog(shown)
         return
       }
-      if (shown) dialogs.dropShown(manager)
+      if (shown) {
+        takeBack(shown)
+        dialogs.dropShown(manager)
+      }
       const changed = showNext(manager)
       if (shown || changed) pushCounts()
     },

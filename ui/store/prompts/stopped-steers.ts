@@ -18,8 +18,8 @@ export async function whileSteering<Reply>(text: string, reply: Promise<Reply>):
 }
 
 /**
- * Called before a turn is stopped or known to have died; the function it answers, afterwards. What steered the turn but
- * was dropped with it, unread, goes from the chat back into the composer.
+ * Called before a turn ends early, by a stop or with its agent; the function it answers, afterwards.
+ * What steered the turn but was dropped with it, unread, goes from the chat back into the composer.
  */
 export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
   const isShown = whileShown(get)

@@ -48,6 +48,16 @@ function count(results: JsonTestResults): { passed: number; failed: number; skip
   }
 }
 
+/** What went wrong in tests that then passed, which nothing else tells. */
+function earlierFailures({ testResults }: JsonTestResults): string[] {
+  return testResults
+    .flatMap(({ assertionResults }) => assertionResults)
+    .filter(({ status }) => status === 'passed')
+    .flatMap(({ fullName, failureMessages }) =>
+      (failureMessages ?? []).map((message) => `Passed when repeated: ${fullName}\n${message}`),
+    )
+}
+
 const resultFile = join(folder, 'results.json')
 const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${resultFile}`]
 
@@ -63,7 +73,9 @@ for (const [name, { ok, output }] of Object.entries({ Lint: lint, Types: types }
 
 let result = { passed: 0, failed: 1, skipped: 0 }
 try {
-  result = count(JSON.parse(readFileSync(resultFile, 'utf8')))
+  const results: JsonTestResults = JSON.parse(readFileSync(resultFile, 'utf8'))
+  result = count(results)
+  for (const failure of earlierFailures(results)) console.log(failure)
 } catch (error) {
   console.error('The tests left no results:', error)
 } finally {

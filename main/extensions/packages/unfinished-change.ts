@@ -26,5 +26,5 @@ export async function takeNote(): Promise<Record<string, unknown> | null> {
   const text = await readOutsideFile(noteFile()).catch(() => null)
   if (text === null) return null
   forget()
-  return parseRecord(text) ?? null
+  return parseRecord(text)
 }

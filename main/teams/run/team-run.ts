@@ -3,7 +3,7 @@ import { planChainStages } from '../../../shared/teams/plan-chain'
 import { TEAM_SQUAD_LEAD_NAME, type TeamSquadPlan } from '../../../shared/teams/spawn-plan'
 import type { AgentEngineKind, AgentEvent } from '../../../shared/types/agent'
 import type { TeamChain, TeamMember, TeamSnapshot, TeamSquad } from '../../../shared/types/teams'
-import { messageOf } from '../../../shared/values'
+import { isSameData, messageOf } from '../../../shared/values'
 import { VellRpcManager } from '../../agent/process-manager'
 import { appLog } from '../../base/app-log'
 import { inTurn } from '../../base/in-turn'
@@ -315,7 +315,7 @@ export class TeamRun {
     if (!chain || this.stopping) return
     const tasks = await readTeamTaskChainProgress(teamDir, teamId, chain.tasks)
     const isCurrent = this.snapshot.chain === chain && !this.stopping
-    if (!isCurrent || JSON.stringify(tasks) === JSON.stringify(chain.tasks)) return
+    if (!isCurrent || isSameData(tasks, chain.tasks)) return
     this.snapshot.chain = { ...chain, tasks }
     this.summary.schedule()
     this.deps.changed()

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { TeamSessionTasks } from '../../../shared/types/teams'
+import { isSameData } from '../../../shared/values'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { shownTeam } from '../../store/agent/teams'
@@ -55,7 +56,7 @@ function useSessionTeamTasks(runtimeId: string) {
     try {
       const next = await window.vellDesktop.teamActive.getSessionTasks(runtimeId)
       // The same object, so that nothing is drawn anew.
-      setSnapshot((shown) => (JSON.stringify(shown) === JSON.stringify(next) ? shown : next))
+      setSnapshot((shown) => (isSameData(shown, next) ? shown : next))
       setRefreshFailed(false)
     } catch {
       setRefreshFailed(true)

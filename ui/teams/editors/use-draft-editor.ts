@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { AgentEngineKind } from '../../../shared/types/agent'
 import type { TeamStoreProblem } from '../../../shared/types/teams'
+import { isSameData } from '../../../shared/values'
 import { useBusy } from '../../controls/use-busy'
 import { formatIpcError } from '../../failures'
 import { i18n, type TextKey, useTranslation } from '../../i18n'
@@ -49,7 +50,7 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
   const entries = report ? kind.listed(report) : []
   const id = draft && kind.identify(draft).id
   const stored = entries.find((entry) => kind.identify(entry).id === id) ?? null
-  const isDirty = draft !== null && JSON.stringify(stored) !== JSON.stringify(draft)
+  const isDirty = draft !== null && !isSameData(stored, draft)
 
   useEffect(() => {
     changing.then(kind.list).then(setReport, (error) => setLoadError(formatIpcError(error)))

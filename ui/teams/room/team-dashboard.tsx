@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import type { TeamSquadsReport } from '../../../shared/types/teams'
+import { isSameData } from '../../../shared/values'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { shownTeam } from '../../store/agent/teams'
@@ -66,7 +67,7 @@ function useSavedTeams(): TeamSquadsReport | null {
 /** Every push brings all teams anew, also when another one changed. */
 function useUnchanged<Value>(value: Value): Value {
   const [kept, setKept] = useState(value)
-  if (kept === value || JSON.stringify(kept) === JSON.stringify(value)) return kept
+  if (kept === value || isSameData(kept, value)) return kept
   setKept(value)
   return value
 }

@@ -55,6 +55,19 @@ test('from the home screen into a folder, a session and back, and the statistics
   expect(await jumps(page)).toBe(0)
 })
 
+test('a prompt without a project leads to the choice of one, and waits for it', async () => {
+  const { page } = await openApp()
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('button', { name: 'Chat', exact: true }).click()
+  const composer = page.getByPlaceholder('Ask Vell anything')
+  await composer.fill('help')
+  await composer.press('Enter')
+  await page.getByRole('status').filter({ hasText: 'Open a project first' }).waitFor()
+  await page.getByRole('button', { name: /^No project .*vell-corvane-/ }).click()
+  await page.getByText('Pick a project and describe what you want done.').waitFor()
+  expect(await composer.inputValue()).toBe('help')
+})
+
 test('an agent that doesn’t start says why at home, and starts there once it can', async () => {
   const { home, folder } = createProject()
   const script = join(home, 'script.json')

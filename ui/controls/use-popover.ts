@@ -11,6 +11,7 @@ import { useOutsidePress } from './use-outside-press'
 export function usePopover({ staysOpen = false } = {}) {
   const root = useRef<HTMLDivElement>(null)
   const [isOpen, setOpen] = useState(false)
+  const open = useCallback(() => setOpen(true), [])
   const dismiss = useCallback(() => setOpen(false), [])
   useOutsidePress(root, isOpen && !staysOpen, dismiss)
 
@@ -39,7 +40,7 @@ export function usePopover({ staysOpen = false } = {}) {
     return () => listening.abort()
   }, [isOpen, staysOpen, close])
 
-  return { root, isOpen, open: () => setOpen(true), close }
+  return { root, isOpen, open, close }
 }
 
 function moveFocus(root: HTMLElement | null, { key, target }: KeyboardEvent): boolean {

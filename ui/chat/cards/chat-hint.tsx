@@ -8,6 +8,7 @@ import type { ChatHint as Hint } from '../../store/chat/messages'
 const CHAT_HINT_TIMEOUT_MS = 4000
 const CHAT_HINT_LABEL_KEYS = {
   noTeamTasks: 'chat.hints.noTeamTasks',
+  noProject: 'sidebar.newSessionButton.titleNoProject',
 } satisfies Record<Hint['kind'], TextKey>
 
 /** A short notice above the composer that goes away by itself. */

@@ -22,6 +22,11 @@ export function ChatProjectPicker() {
   useEffect(() => {
     void fetchHomePath().then(setHomePath)
   }, [])
+  // The agent was asked for and there is none without a project: here is where to choose one.
+  const missedAt = useAppStore(({ chatHint }) => chatHint?.kind === 'noProject' && chatHint.id)
+  useEffect(() => {
+    if (missedAt !== false) open()
+  }, [missedAt, open])
   const selected = chatProjectSelection(activeWorkspace, homePath)
 
   async function apply(choose: () => Promise<unknown>) {

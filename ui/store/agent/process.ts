@@ -54,6 +54,10 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
     // On the way to another workspace, main would start the agent there.
     if ((activeWorkspace?.id ?? null) !== workspaceId || awaitedWorkspaceId !== null) return
     if (get().vellStatus === 'running') return
+    if (workspaceId === null) {
+      get().showChatHint('noProject')
+      return
+    }
     const isCurrent = whileShown(get)
     try {
       const status = await window.vellDesktop.vell.start({ continueSession: false, ...options })
@@ -110,6 +114,8 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
       }
     },
     restartVell: async (options) => {
+      // Without a project no agent runs that could be out of date.
+      if (!get().activeWorkspace) return
       const isCurrent = whileShown(get)
       const cutsTurn = get().isStreaming
       const { file } = shownSession(get())

@@ -8,7 +8,7 @@ const MAX_PROMPT_HISTORY = 200
 export interface ChatHint {
   /** Tells a repeated hint from the one before it. */
   id: number
-  kind: 'noTeamTasks'
+  kind: 'noTeamTasks' | 'noProject'
 }
 
 export interface ChatSlice extends LiveTurn {

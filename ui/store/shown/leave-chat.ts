@@ -18,6 +18,7 @@ export function leaveChat(
     timelineEvents: closeAllRunning(timelineEvents, 'success'),
     messages: [],
     promptHistory: [],
+    chatHint: null,
     sessionState: null,
     sessionStats: null,
     awaitedSessionFile: null,

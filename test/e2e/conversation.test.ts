@@ -99,6 +99,9 @@ test('a turn streams, runs its tools and makes way for one queued prompt; a fail
   await queue.getByText(/Paused/).waitFor()
   await queue.getByText('four').waitFor()
   expect(told()).toEqual(['one', 'two', 'three'])
+
+  await page.reload()
+  await reads('Second answer.', 'three', 'Error: no credit')
 })
 
 test('with an agent that reports on every prompt, queued ones still leave one at a time', async () => {

@@ -12,7 +12,7 @@ import { ToolGroupBubble } from '../chat/tools/tool-group-bubble'
 import { IconButton } from '../controls/icon-button'
 import { formatIpcError } from '../failures'
 import { useTranslation } from '../i18n'
-import { parseAgentMessage } from '../model/messages/agent-message'
+import { parseStoredMessage } from '../model/messages/failed-answers'
 import { useHistoryPage } from './use-history-page'
 
 /** All that was ever said in the shown session, of which the chat holds only the end. */
@@ -107,7 +107,7 @@ function Messages({ data }: { data: SessionHistoryPage }) {
   const { t } = useTranslation()
   const scroller = useRef<HTMLDivElement>(null)
   const items = useMemo(() => {
-    const messages = data.messages.map(parseAgentMessage).filter((message) => message !== null)
+    const messages = data.messages.flatMap(parseStoredMessage)
     return groupToolMessages(prepareChatMessages(messages), t)
   }, [data, t])
 

@@ -10,6 +10,7 @@ import type {
 import { isRecord } from '../../../shared/values'
 import { t } from '../../i18n'
 import { parseAgentMessage, stripAnsi } from '../../model/messages/agent-message'
+import { turnErrorText } from '../../model/messages/failed-answers'
 import { applyQorLifecycle, applyQorProgress } from '../../model/tasks/tasks'
 import {
   closeAllRunning,
@@ -346,16 +347,6 @@ function refreshSessionThenList(get: GetStore): void {
   void get()
     .refreshSessionState()
     .then(() => scheduleSessionListRefresh(get))
-}
-
-/** How the agents word a plain stop by the user, which is no error. */
-const GENERIC_ABORT_MESSAGES = ['Request was aborted', 'Interrupted by user']
-
-function turnErrorText({ stopReason, errorMessage }: AgentMessage): string | null {
-  const text = typeof errorMessage === 'string' ? errorMessage : ''
-  if (stopReason === 'error') return text || t('store.messages.unknownError')
-  const isMeaningful = stopReason === 'aborted' && text && !GENERIC_ABORT_MESSAGES.includes(text)
-  return isMeaningful ? text : null
 }
 
 function nameSession(set: SetStore, _get: GetStore, event: AgentEvent): void {

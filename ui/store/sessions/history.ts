@@ -1,6 +1,6 @@
 import type { AgentMessagesData } from '../../../shared/types/agent'
 import { t } from '../../i18n'
-import { parseAgentMessage } from '../../model/messages/agent-message'
+import { parseStoredMessage } from '../../model/messages/failed-answers'
 import { markUnansweredToolCallsRunning } from '../../model/messages/running-tool-calls'
 import type { ChatMessage } from '../../model/messages/types'
 import { notice } from '../chat/messages'
@@ -103,8 +103,7 @@ async function parseMessagesChunked(
   for (let start = 0; start < raw.length; start += PARSE_CHUNK) {
     if (!isWanted()) return null
     for (const message of raw.slice(start, start + PARSE_CHUNK)) {
-      const chatMessage = parseAgentMessage(message)
-      if (chatMessage) parsed.push(keepIdentity(chatMessage))
+      parsed.push(...parseStoredMessage(message).map(keepIdentity))
     }
     await new Promise((resolve) => setTimeout(resolve, 0))
   }
@@ -119,13 +118,15 @@ function truncationNotice(history: AgentMessagesData): ChatMessage[] {
   return [notice(text, { historyTruncation: { shown, total } })]
 }
 
-/** No history holds what the page itself told last, such as why the turn failed. */
+/** No history holds what the page itself told last, such as that the agent died. */
 function latestNotices(before: ChatMessage[], loaded: ChatMessage[]): ChatMessage[] {
   const latest = loaded.at(-1)?.timestamp ?? 0
+  const known = new Set(loaded.map(({ id }) => id))
   return before.filter(
     (message) =>
       message.role === 'system' &&
       message.timestamp > latest &&
+      !known.has(message.id) &&
       !message.historyTruncation &&
       !isRefusalNotice(message),
   )

@@ -132,6 +132,32 @@ describe('history', () => {
     expect(contents()).toEqual(['assistant: history of a', 'system: kept', 'system: Error: busy'])
   })
 
+  test('tells why a turn failed, once', async () => {
+    const failed = {
+      role: 'assistant',
+      content: [],
+      stopReason: 'error',
+      errorMessage: 'no credit',
+    }
+    const stopped = { stopReason: 'aborted', errorMessage: 'Interrupted by user' }
+    const messages = [
+      { ...failed, timestamp: 1 },
+      assistant('half', stopped),
+      { ...failed, timestamp: 2 },
+    ]
+    const { get, emit, contents } = await openStore({
+      'session:get-messages': () => reply({ messages }),
+    })
+    emit({ type: 'message_end', message: messages[2] })
+    const shown = get().messages[0]!
+    await get().reloadActiveSession()
+    const all = ['system: Error: no credit', 'assistant: half', 'system: Error: no credit']
+    expect(contents()).toEqual(all)
+    await get().reloadActiveSession()
+    expect(contents()).toEqual(all)
+    expect(get().messages.filter(({ id }) => id === shown.id)).toHaveLength(1)
+  })
+
   test('stands beside what the page tells while it is on its way', async () => {
     const { get, bridge, contents } = await openStore()
     const loaded = get().reloadActiveSession()

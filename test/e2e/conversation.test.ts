@@ -272,6 +272,9 @@ test('nowhere does a pasted line of a megabyte have to be wrapped as a whole', a
     .locator('.chat-user-part')
     .evaluateAll((parts) => parts.map(({ textContent }) => textContent.length))
   expect(Math.max(...lengths)).toBeLessThan(10_000)
+
+  await main.locator('.chat-user-text').evaluate((text) => getSelection()?.selectAllChildren(text))
+  expect(await page.evaluate((sent) => getSelection()?.toString() === sent, line)).toBe(true)
 })
 
 test('a question asked out of sight counts, is answered in time, and goes with its agent', async () => {

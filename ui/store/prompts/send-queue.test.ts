@@ -69,6 +69,7 @@ test.each([
   ['its agent still starts', { status: 'starting' }, {}],
   ['it has no file yet', { sessionPath: null }, {}],
   ['its file is deleted with it', {}, { deleted: true }],
+  ['its conversation can be opened again', {}, {}],
 ] as const)('a prompt comes back from a tab that is closed when %s', async (_when, tab, result) => {
   const closed = runtime('a', { ...tab, active: false, closed: true })
   const { get, set } = await openStore({

@@ -65,7 +65,7 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
     get().removeQueuedPrompt(workspaceId, promptId)
     if (await deliverPrompt(set, get, composePrompt(prompt.text, prompt.attachments))) return
     const isOpen = Object.values(get().sessionRuntimes).some((tab) => isForRuntime(prompt, tab))
-    if (!isOpen && !isForAnySession(prompt) && !waitsForReturn(prompt)) {
+    if (!isOpen && !isForAnySession(prompt)) {
       get().returnToComposer(workspaceId, joinDrafts(prompt))
       return
     }
@@ -105,24 +105,10 @@ export function returnQueuedFor(get: GetStore, workspaceId: string, file?: strin
   )
 }
 
-/** A session that was closed before it could take them shows them no more. */
+/** Its session may never be opened again, or only when nobody expects them to go out any more. */
 export function returnQueuedOfClosed(get: GetStore, closed: SessionRuntimeInfo): void {
-  returnQueued(
-    get,
-    closed.workspaceId,
-    (prompt) => isForRuntime(prompt, closed) && !waitsForReturn(prompt),
-  )
+  returnQueued(get, closed.workspaceId, (prompt) => isForRuntime(prompt, closed))
 }
-
-export function returnQueuedOfDeleted(get: GetStore, file: string): void {
-  for (const workspaceId of Object.keys(get().sendQueues)) {
-    returnQueued(get, workspaceId, ({ session }) => session.file === file)
-  }
-}
-
-/** Written in the middle of a conversation, which can be opened again after its tab was closed. */
-const waitsForReturn = ({ session, awaitsSession }: QueuedPrompt): boolean =>
-  session.file !== null && !awaitsSession
 
 function returnQueued(
   get: GetStore,

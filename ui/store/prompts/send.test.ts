@@ -433,13 +433,11 @@ describe('the send queue', () => {
     expect(get().sendQueues).toEqual({})
   })
 
-  test('still knows its session when that gets a file and another runtime', async () => {
+  test('still knows its session when that gets a file', async () => {
     const { get, set, bridge } = await openStore()
     set({ sessionState: null, sessionRuntimes: { a: runtime('a', { sessionPath: null }) } })
     get().queuePrompt('w1', 'later', [])
     get().handleSessionRuntime(runtime('a'))
-    get().handleSessionRuntime(runtime('a', { closed: true, active: false }))
-    get().handleSessionRuntime(runtime('a2', { sessionPath: sessionFile('a') }))
     await get().sendQueuedPromptNow('w1', get().sendQueues.w1![0]!.id)
     expect(bridge.callsTo('vell:prompt')).toHaveLength(1)
   })

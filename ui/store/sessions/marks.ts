@@ -9,7 +9,6 @@ import type {
 import { messageOf } from '../../../shared/values'
 import { t } from '../../i18n'
 import { addFailure } from '../chat/messages'
-import { returnQueuedOfDeleted } from '../prompts/send-queue'
 import { shownSession } from '../shown/identity'
 import { leaveChat } from '../shown/leave-chat'
 import { whileShownCloses } from '../shown/navigation'
@@ -129,7 +128,6 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
         const removal = window.vellDesktop.session.delete(path)
         const result = await (wasShown ? whileShownCloses(get, isStaying, removal) : removal)
         if (!result.ok) return result
-        returnQueuedOfDeleted(get, path)
         set(({ archivedSessions }) => ({ archivedSessions: without(archivedSessions, sessionId) }))
         await get().refreshSessionList()
         if (wasShown && isStaying()) {

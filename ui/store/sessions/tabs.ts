@@ -4,7 +4,6 @@ import { messageOf } from '../../../shared/values'
 import { refusalOf } from '../../failures'
 import { t } from '../../i18n'
 import { addFailure } from '../chat/messages'
-import { returnQueuedOfDeleted } from '../prompts/send-queue'
 import { leaveChat } from '../shown/leave-chat'
 import { scheduleSessionListRefresh } from '../shown/list'
 import { idleTurnState } from '../shown/live-turn'
@@ -81,7 +80,6 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
       const closed = await (wasShown ? whileShownCloses(get, isStaying, close) : close)
       if (!closed) return
       set((state) => withoutRuntime(state, runtimeId))
-      if (closed.deleted && closed.sessionPath) returnQueuedOfDeleted(get, closed.sessionPath)
       if (wasShown && isStaying()) await showNextTab(set, get, closed.replacementSessionPath)
       await get().refreshSessionList()
     } catch (error) {

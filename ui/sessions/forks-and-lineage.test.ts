@@ -4,16 +4,21 @@ import type { ChatMessage } from '../model/messages/types'
 import { forkPointForUserMessage } from '../model/sessions/fork-points'
 import { buildLineageTree } from '../model/sessions/lineage'
 
-test('fork points are matched from the end, by the words of the user', () => {
-  const messages = ['first', 'second', 'third'].map(
+test.each([
+  {
+    prompts: ['first', 'second', 'third'],
+    saved: [buildPlanningPrompt('second'), 'changed'],
+    found: [undefined, 0, undefined],
+  },
+  { prompts: ['go on', 'go on'], saved: ['go on', 'go on', 'go on'], found: [1, 2] },
+  { prompts: ['first', 'refused', 'third'], saved: ['first', 'third'], found: [0, undefined, 1] },
+])('fork points of $prompts are matched from the end, by the words of the user', (given) => {
+  const messages = given.prompts.map(
     (content, index): ChatMessage => ({ id: `${index}`, role: 'user', content, timestamp: 1 }),
   )
-  const points = [
-    { entryId: 'b', text: buildPlanningPrompt('second') },
-    { entryId: 'c', text: 'changed' },
-  ]
-  const found = messages.map(({ id }) => forkPointForUserMessage(messages, id, points)?.entryId)
-  expect(found).toEqual([undefined, 'b', undefined])
+  const points = given.saved.map((text, index) => ({ entryId: `${index}`, text }))
+  const found = messages.map(({ id }) => forkPointForUserMessage(messages, id, points))
+  expect(found).toEqual(given.found.map((index) => points[index ?? -1] ?? null))
 })
 
 test('sessions stand below the one they were forked from', () => {

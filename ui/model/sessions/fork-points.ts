@@ -14,19 +14,22 @@ export function normalizeForkMessages(raw: unknown): ForkPoint[] {
   })
 }
 
-/** Aligned from the end, since a history cut short lacks its first messages. */
+/**
+ * Counted from the end among those of the same words: a history cut short lacks its first messages,
+ * and the chat also shows prompts that the session never got, such as a refused one.
+ */
 export function forkPointForUserMessage(
   messages: ChatMessage[],
   messageId: string,
   points: ForkPoint[],
 ): ForkPoint | null {
   const prompts = messages.filter(({ role, content }) => role === 'user' && content !== '')
-  const index = prompts.findIndex(({ id }) => id === messageId)
-  if (index < 0) return null
-  const point = points[points.length - (prompts.length - index)]
-  return point && isSamePrompt(userWords(point.text), userWords(prompts[index]!.content))
-    ? point
-    : null
+  const place = prompts.findIndex(({ id }) => id === messageId)
+  if (place < 0) return null
+  const words = userWords(prompts[place]!.content)
+  const isSame = (text: string) => isSamePrompt(userWords(text), words)
+  const later = prompts.slice(place + 1).filter(({ content }) => isSame(content))
+  return points.filter(({ text }) => isSame(text)).at(-1 - later.length) ?? null
 }
 
 /** Of a long prompt the page has only the beginning. */

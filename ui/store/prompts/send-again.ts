@@ -7,6 +7,7 @@ import { forkPointForUserMessage } from '../../model/sessions/fork-points'
 import { addFailure, addNotice } from '../chat/messages'
 import { whileUserStays } from '../shown/questions'
 import type { GetStore } from '../store'
+import { readMessages } from './stopped-steers'
 
 /** Sends an earlier prompt with its images, as it was or in other words. */
 export async function sendAgain(
@@ -28,7 +29,7 @@ export async function wholePrompt(
   const isStaying = whileUserStays(get)
   await get().loadForkMessages()
   if (!isStaying()) return undefined
-  const point = forkPointForUserMessage(get().messages, id, get().forkMessages)
+  const point = forkPointForUserMessage(readMessages(get()), id, get().forkMessages)
   if (point) return userWords(point.text)
   addFailure(get, t('store.messages.editNotInSession'))
   return undefined

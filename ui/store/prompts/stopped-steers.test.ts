@@ -58,3 +58,29 @@ test('what an agent has not read when it dies comes back as well', async () => {
   expect(contents()).toEqual(['system: Error: Killed'])
   expect(get().takeReturnedDraft('w1')?.text).toBe('unread')
 })
+
+test('an earlier prompt is edited before anything that waits, also one of the same words', async () => {
+  const { get, set, emit, bridge, settle } = await openStore({
+    'session:get-fork-messages': () => [{ entryId: 'e1', text: 'go on' }],
+    'session:get-messages': () => reply({ messages: [] }),
+    'session:set-name': () => reply({}),
+    'session:fork': () => {
+      emit(queue(), { type: 'agent_end' })
+      return reply({})
+    },
+  })
+  set({ isStreaming: true, messages: [{ id: 'm1', role: 'user', content: 'go on', timestamp: 1 }] })
+  await get().sendPrompt('go on')
+  emit(queue('go on'))
+  get().queuePrompt('w1', 'later', [])
+  const resent = get().editAndResend('m1', 'better')
+  await settle()
+  get().resolveConfirm(true)
+  expect(await resent).toBe(true)
+  expect(bridge.callsTo('session:fork')).toEqual([['e1']])
+  expect(bridge.callsTo('vell:prompt')).toEqual([['better', undefined]])
+  expect(get().takeReturnedDraft('w1')?.text).toBe('go on')
+  emit({ type: 'agent_start' }, { type: 'agent_end' })
+  await settle()
+  expect(bridge.callsTo('vell:prompt').at(-1)?.[0]).toBe('later')
+})

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../model/messages/types'
 import { draftOfPrompt, imagesOf } from '../../model/prompts/compose-prompt'
 import { whileShown } from '../shown/questions'
-import type { GetStore, SetStore } from '../store'
+import type { AppStore, GetStore, SetStore } from '../store'
 import { shownWorkspaceId } from './composer'
 import { consumeLocalEcho } from './local-echoes'
 
@@ -17,8 +17,21 @@ export async function whileSteering<Reply>(text: string, reply: Promise<Reply>):
   }
 }
 
+const steerIn = (messages: ChatMessage[], text: unknown) =>
+  messages.findLast(({ role, content }) => role === 'user' && content === text)
+
+/** The chat without what steers the turn but waits to be read: the session lacks that so far. */
+export function readMessages({ messages, pendingSteering }: AppStore): ChatMessage[] {
+  let read = messages
+  for (const text of pendingSteering) {
+    const unread = steerIn(read, text)
+    read = read.filter((message) => message !== unread)
+  }
+  return read
+}
+
 /**
- * Called before a turn ends early, by a stop or with its agent; the function it answers, afterwards.
+ * Called before a turn ends early, by a stop, a fork or with its agent; the function it answers, afterwards.
  * What steered the turn but was dropped with it, unread, goes from the chat back into the composer.
  */
 export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
@@ -30,9 +43,7 @@ export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
     let candidates = messages
     for (const text of waiting) {
       if (typeof text !== 'string' || (isShown() && get().pendingSteering.includes(text))) continue
-      const message = candidates.findLast(
-        ({ role, content }) => role === 'user' && content === text,
-      )
+      const message = steerIn(candidates, text)
       // The agent repeats what it has read.
       if (!message || !consumeLocalEcho(text)) continue
       const without = (list: ChatMessage[]) => list.filter(({ id }) => id !== message.id)

@@ -7,9 +7,11 @@ import { forkPointForUserMessage, normalizeForkMessages } from '../../model/sess
 import { buildLineageTree, type SessionLineageNode } from '../../model/sessions/lineage'
 import { addFailure } from '../chat/messages'
 import { shownWorkspaceId } from '../prompts/composer'
+import { holdSendQueue } from '../prompts/queued'
 import { sendAgain } from '../prompts/send-again'
+import { readMessages, watchStoppedSteers } from '../prompts/stopped-steers'
 import { whileShown, whileUserStays } from '../shown/questions'
-import type { GetStore, Slice } from '../store'
+import type { GetStore, SetStore, Slice } from '../store'
 
 const EDITED_TITLE_MAX_CHARS = 24
 
@@ -41,12 +43,16 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     const { isStreaming, sessionRuntimes, activeSessionRuntimeId, requestConfirm } = get()
     const runtime = sessionRuntimes[activeSessionRuntimeId ?? '']
     if (!isStreaming && !runtime?.owesAnswer) return true
-    return requestConfirm({
+    const isShown = whileShown(get)
+    const isConfirmed = await requestConfirm({
       title: t('store.confirm.stillWorkingTitle'),
       ...sessionChangePrompt(change),
       cancelLabel: t('store.confirm.keepWorkingLabel'),
       danger: true,
     })
+    // The user stops the turn: its end sends nothing.
+    if (isConfirmed && isShown()) holdSendQueue(set, get)
+    return isConfirmed
   },
   setSessionName: async (name) => {
     try {
@@ -63,9 +69,11 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
   forkFrom: async (entryId) => {
     const isStaying = whileUserStays(get)
     if (!(await get().confirmSessionChange('fork')) || !isStaying()) return false
+    const returnUnread = watchStoppedSteers(set, get)
     const reply = await window.vellDesktop.session.fork(entryId)
     if (!reply?.success) return false
     const isForked = reply.data?.cancelled !== true
+    if (isForked) returnUnread()
     if (!isStaying()) return false
     if (isForked) {
       // What the page told may be about the part that is left behind.
@@ -78,7 +86,7 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     // A double click is meant to make one copy.
     if (pendingClone?.isStaying()) return pendingClone.run
     const isStaying = whileUserStays(get)
-    const run = cloneBranch(get, isStaying).finally(() => {
+    const run = cloneBranch(set, get, isStaying).finally(() => {
       if (pendingClone?.run === run) pendingClone = null
     })
     pendingClone = { isStaying, run }
@@ -104,10 +112,13 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
   },
 })
 
-async function cloneBranch(get: GetStore, isStaying: () => boolean): Promise<void> {
+async function cloneBranch(set: SetStore, get: GetStore, isStaying: () => boolean): Promise<void> {
   if (!(await get().confirmSessionChange('clone')) || !isStaying()) return
+  const returnUnread = watchStoppedSteers(set, get)
   const reply = await window.vellDesktop.session.clone()
-  if (reply?.success && isStaying()) await get().reloadActiveSession()
+  if (!reply?.success) return
+  returnUnread()
+  if (isStaying()) await get().reloadActiveSession()
 }
 
 async function editAndResend(get: GetStore, messageId: string, text: string): Promise<boolean> {
@@ -133,8 +144,8 @@ async function forkBefore(
   try {
     await get().loadForkMessages()
     if (!isStaying()) return false
-    const { messages, forkMessages, sessionState } = get()
-    const point = forkPointForUserMessage(messages, messageId, forkMessages)
+    const { forkMessages, sessionState } = get()
+    const point = forkPointForUserMessage(readMessages(get()), messageId, forkMessages)
     if (!point) throw new Error(t('store.messages.editNotInSession'))
     const title = sessionTitleForFork(sessionState?.sessionName, forkMessages)
     if (!(await get().forkFrom(point.entryId))) return false

@@ -2,8 +2,9 @@ import { Puzzle } from 'lucide-react'
 import { memo } from 'react'
 import type { SkillInfo } from '../../shared/types/extensions'
 import { useTranslation } from '../i18n'
-import { type SkillSource, SOURCE_LABEL_KEYS } from '../model/skills/skill-sources'
+import { type SkillSource, SOURCE_LABEL_KEYS, skillsToDraw } from '../model/skills/skill-sources'
 import { SkillPlace } from '../skills/skill-place'
+import { UndrawnSkills } from '../skills/undrawn-skills'
 
 const SKILL_SOURCE_STYLE: Record<SkillSource, string> = {
   global: 'package-type',
@@ -23,23 +24,27 @@ export const SkillsTab = memo(function SkillsTab({ skills }: { skills: SkillInfo
       </div>
     )
   }
+  const drawn = skillsToDraw(skills)
   return (
-    <ul className="packages-list">
-      {skills.map(({ name, description, path, source }) => (
-        <li key={name} className="card package-row">
-          <Puzzle className="package-icon" />
-          <div>
-            <span className="package-title">
-              <strong className="truncate">{name}</strong>
-              <span className={`badge ${SKILL_SOURCE_STYLE[source]}`}>
-                {t(SOURCE_LABEL_KEYS[source])}
+    <>
+      <ul className="packages-list">
+        {drawn.map(({ name, description, path, source }) => (
+          <li key={name} className="card package-row">
+            <Puzzle className="package-icon" />
+            <div>
+              <span className="package-title">
+                <strong className="truncate">{name}</strong>
+                <span className={`badge ${SKILL_SOURCE_STYLE[source]}`}>
+                  {t(SOURCE_LABEL_KEYS[source])}
+                </span>
               </span>
-            </span>
-            <span className="package-description">{description}</span>
-            <SkillPlace path={path} />
-          </div>
-        </li>
-      ))}
-    </ul>
+              <span className="package-description">{description}</span>
+              <SkillPlace path={path} />
+            </div>
+          </li>
+        ))}
+      </ul>
+      <UndrawnSkills all={skills} drawn={drawn} />
+    </>
   )
 })

@@ -1,5 +1,7 @@
 import { memo } from 'react'
 import type { SkillInfo } from '../../shared/types/extensions'
+import { skillsToDraw } from '../model/skills/skill-sources'
+import { UndrawnSkills } from './undrawn-skills'
 
 export interface SkillSelection {
   /** Names differ; one file may be known by two, its own and the agent's. */
@@ -12,14 +14,18 @@ export function SkillRows({
   selectedName,
   onSelect,
 }: { skills: SkillInfo[] } & SkillSelection) {
+  const drawn = skillsToDraw(skills)
   return (
-    <ul>
-      {skills.map((skill) => (
-        <li key={skill.name}>
-          <SkillRow skill={skill} selected={skill.name === selectedName} onSelect={onSelect} />
-        </li>
-      ))}
-    </ul>
+    <>
+      <ul>
+        {drawn.map((skill) => (
+          <li key={skill.name}>
+            <SkillRow skill={skill} selected={skill.name === selectedName} onSelect={onSelect} />
+          </li>
+        ))}
+      </ul>
+      <UndrawnSkills all={skills} drawn={drawn} />
+    </>
   )
 }
 

@@ -9,8 +9,6 @@ const SKILL_FILE = 'SKILL.md'
 const READ_CONCURRENCY = 16
 /** Room for any front matter; the rest of a skill is read by who asks for it. */
 const HEAD_BYTES = 64 * 1024
-/** A folder that means harm holds more; each one is a row to draw. */
-const MAX_LISTED = 1000
 
 type Source = SkillInfo['source']
 
@@ -109,8 +107,8 @@ export async function listSkills(
     const files = await skillFilesIn(folder, plan)
     const read = (path: string) => readSkill(path, source)
     const skills = await mapWithConcurrency(files, READ_CONCURRENCY, read)
-    for (const skill of skills.filter((found) => found !== null).slice(0, MAX_LISTED)) {
-      if (!byName.has(skill.name)) byName.set(skill.name, skill)
+    for (const skill of skills) {
+      if (skill && !byName.has(skill.name)) byName.set(skill.name, skill)
     }
   }
   return [...byName.values()]

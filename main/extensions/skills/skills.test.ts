@@ -87,7 +87,7 @@ test('a folder that is full of skills hides none of another', async () => {
   }
   skill('.vell/agent/skills/own/SKILL.md', 'own')
   const listed = await names('vell')
-  expect(listed).toHaveLength(1001)
+  expect(listed).toHaveLength(1101)
   expect(listed).toContain('own global')
 })
 

@@ -11,6 +11,7 @@ import {
   skillGroupIdOf,
   toggleSkillGroupCollapsed,
 } from './skill-groups'
+import { skillsToDraw } from './skill-sources'
 
 const group = (id: string, skills: string[] = []): SkillGroup => ({
   id,
@@ -69,4 +70,12 @@ test('skills keep their own order in groups, and a search leaves out groups with
   expect(names(' ')).toEqual([['a', 'y', 'x'], ['b'], ['free']])
   expect(names('BUGS y')).toEqual([['a', 'y'], []])
   expect(names('nothing')).toEqual([[]])
+})
+
+test('a project that is full of skills hides none of the user’s own', () => {
+  const many = Array.from({ length: 1100 }, (_, index) => skill(`s${index}`))
+  const own: SkillInfo = { ...skill('own'), source: 'global' }
+  const drawn = skillsToDraw([...many, own])
+  expect(drawn).toHaveLength(1001)
+  expect(drawn).toContain(own)
 })

@@ -16,3 +16,16 @@ export const SOURCE_LABEL_KEYS: Record<SkillSource, TextKey> = {
   package: 'status.scope.package',
   cli: 'status.scope.cli',
 }
+
+/** Each skill is a row to draw, and a project can bring thousands. */
+const MAX_ROWS_OF_SOURCE = 1000
+
+/** The first of each source, so that a project with too many hides none of the user's own. */
+export function skillsToDraw(skills: SkillInfo[]): SkillInfo[] {
+  const counts = new Map<SkillSource, number>()
+  return skills.filter(({ source }) => {
+    const count = (counts.get(source) ?? 0) + 1
+    counts.set(source, count)
+    return count <= MAX_ROWS_OF_SOURCE
+  })
+}

@@ -1,6 +1,7 @@
 import type { SkillInfo } from '../../../shared/types/extensions'
 import { useTranslation } from '../../i18n'
-import { isRpcSkillPath, SOURCE_LABEL_KEYS } from '../../model/skills/skill-sources'
+import { isRpcSkillPath, SOURCE_LABEL_KEYS, skillsToDraw } from '../../model/skills/skill-sources'
+import { UndrawnSkills } from '../../skills/undrawn-skills'
 import { type RolePart, Section, Warnings } from './parts'
 import { toggled } from './role-draft'
 
@@ -17,6 +18,9 @@ export function RoleSkills({
 }) {
   const { t } = useTranslation()
   const others = role.skills.filter((path) => !skills?.some((skill) => skill.path === path))
+  const drawable = new Set(skillsToDraw(skills ?? []))
+  const drawn =
+    skills?.filter((skill) => drawable.has(skill) || role.skills.includes(skill.path)) ?? []
   const choose = (path: string, isWanted: boolean) =>
     update({ skills: toggled(role.skills, path, isWanted) })
   return (
@@ -25,7 +29,7 @@ export function RoleSkills({
       {failure !== null && <Warnings texts={[failure]} />}
       {skills?.length || others.length ? (
         <div className="team-skills">
-          {skills?.map(({ path, name, source }) => {
+          {drawn.map(({ path, name, source }) => {
             const hasNoFile = isRpcSkillPath(path)
             return (
               <label
@@ -51,6 +55,7 @@ export function RoleSkills({
               {skills && <span className="small">{t('team.roles.skillNotInCatalog')}</span>}
             </label>
           ))}
+          <UndrawnSkills all={skills ?? []} drawn={drawn} />
         </div>
       ) : (
         skills && <p className="muted">{t('team.roles.skillsEmpty')}</p>

@@ -84,3 +84,22 @@ test('an earlier prompt is edited before anything that waits, also one of the sa
   await settle()
   expect(bridge.callsTo('vell:prompt').at(-1)?.[0]).toBe('later')
 })
+
+test('what waits in a turn that goes on behind a new session is not given back', async () => {
+  const { get, set, emit } = await openStore({
+    'session:new': async () => {
+      await Promise.resolve()
+      // As main tells it: first that there is another one, then that it is shown.
+      const created = runtime('new', { status: 'stopped', sessionPath: null, active: false })
+      get().handleSessionRuntime(created)
+      get().handleSessionRuntime(runtime('a', { activity: 'working', active: false }))
+      get().handleSessionRuntime({ ...created, active: true })
+      return { ...created, active: true }
+    },
+  })
+  set({ isStreaming: true })
+  await get().sendPrompt('unread')
+  emit(queue('unread'))
+  await get().createNewSession()
+  expect(get().takeReturnedDraft('w1')).toBeNull()
+})

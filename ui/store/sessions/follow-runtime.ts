@@ -60,7 +60,7 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
   if (!isShown) return
   if (isBetweenSessions()) arriveAtSession()
   // Main has begun a session: the turn in the chat is of the one that is left, and goes on there.
-  if (!known && isMainMoving() && requestedSession() === null) {
+  if (!known?.active && isMainMoving() && requestedSession() === null) {
     leaveChat(set, { sessionLoading: false })
   }
 

@@ -152,7 +152,10 @@ test('a dialog that its agent withdraws gives way to the next', async () => {
   expect(counts.at(-1)).toEqual({ w: 1 })
 })
 
-test('a dialog whose time has passed is taken back and not shown again', async () => {
+test.each([
+  ['when its agent comes to the front', () => router.flush('w')],
+  ['with the answer that comes too late', () => router.respond('1', { value: 'late' })],
+])('a dialog whose time has passed is taken back %s', async (_when, look) => {
   const a = await speaker('w', [
     ask('1', { timeout: 10 }),
     ask('2', { timeout: 20 }),
@@ -162,7 +165,7 @@ test('a dialog whose time has passed is taken back and not shown again', async (
   await speak(a)
   now = 20
   expect(router.getPendingCounts()).toEqual({ w: 2 })
-  router.flush('w')
+  look()
   expect(shown.map((event) => (event as AgentEvent).id)).toEqual(['1', '1-gone', '3'])
   expect(shown[1]).toMatchObject({ method: 'cancel', targetId: '1' })
   expect(counts.at(-1)).toEqual({ w: 1 })

@@ -120,6 +120,8 @@ export function createVellEventRouter(deps: EventRouterDeps) {
     respond(id: string, response: DialogAnswer): void {
       const taken = dialogs.takeShown(id)
       if (taken) {
+        // Its agent went on without one. What was written stays with the user.
+        if (dialogs.isExpired(taken.dialog)) takeBack(taken.dialog)
         taken.agent.sendExtensionUiResponse(taken.dialog.event.id, response)
         showNext(taken.agent)
       }

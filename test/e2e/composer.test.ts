@@ -332,6 +332,21 @@ test('of three dropped files the one too large is refused, and says why', async 
   await eventually(() => expect(told()[0]).toMatch(/^prompt look\n\n.*a\.txt(.|\n)*c\.txt/))
 })
 
+test('what is written to an agent that no longer waits for it comes back', async () => {
+  const plan = { type: 'extension_ui_request', id: 'plan', method: 'editor', timeout: 300 }
+  const { page, keys, composer } = await openChat({
+    on: { prompt: [[{ run: [{ send: plan }, { wait: 'forever' }] }]] },
+  })
+  await keys.type('go')
+  await keys.press('Enter')
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('textbox').fill('First the roof')
+  await page.waitForTimeout(300)
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  await eventually(async () => expect(await textOf(composer)).toBe('First the roof'))
+})
+
 test('a question stops counting when the user touches it', async () => {
   const question = {
     question: 'Which way?',

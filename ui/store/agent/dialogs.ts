@@ -45,15 +45,16 @@ export const createAgentUiSlice: Slice<AgentUiSlice> = (set, get) => ({
   respondExtensionUi: (id, { value, confirmed }) => {
     const shown = get().extensionUiRequest
     if (shown?.id !== id) return
-    takeAnswer(id)
-    answerDialog(shown, value == null ? '' : String(value), confirmed === true)
     set({ extensionUiRequest: null })
+    const answer = value == null ? '' : String(value)
+    // Until main has it: too late an answer comes back to the user.
+    inBackground(answerDialog(shown, answer, confirmed === true).finally(() => takeAnswer(id)))
   },
   dismissExtensionUi: () => {
     const shown = get().extensionUiRequest
     if (!shown) return
     takeAnswer(shown.id)
-    answerDialog(shown, '', false)
+    inBackground(answerDialog(shown, '', false))
     set({ extensionUiRequest: null })
   },
   dismissExtensionNotify: () => {
@@ -123,9 +124,9 @@ function takeRecommended(get: GetStore, id: string): void {
   inBackground(answerAskUser(id, [recommended], null))
 }
 
-function answerDialog({ id, method }: ExtensionUiRequest, value: string, confirmed: boolean): void {
+function answerDialog({ id, method }: ExtensionUiRequest, value: string, confirmed: boolean) {
   const { ui } = window.vellDesktop
-  inBackground(method === 'confirm' ? ui.respondConfirm(id, confirmed) : ui.respondInput(id, value))
+  return method === 'confirm' ? ui.respondConfirm(id, confirmed) : ui.respondInput(id, value)
 }
 
 export function countPromptsWaitingElsewhere(

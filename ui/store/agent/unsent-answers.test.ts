@@ -15,6 +15,7 @@ test.each([
   keepAnswer('plan', { text: 'the plan', workspaceId })
   if (given === 'an answer') get().respondExtensionUi('plan', { value: 'the plan' })
   if (given === 'a dismissal') get().dismissExtensionUi()
+  await new Promise((resolve) => setImmediate(resolve))
   emit(dialog('cancel', { id: 'late', targetId: 'plan' }))
   expect(get().takeReturnedDraft('w1')?.text).toBe(returned)
 })

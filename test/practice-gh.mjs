@@ -10,12 +10,11 @@ class Refusal extends Error {}
 const text = { type: /** @type {const} */ ('string') }
 const OPTIONS = {
   ...Object.fromEntries(
-    ['repo', 'head', 'base', 'state', 'json', 'limit', 'title', 'body', 'method'].map((name) => [
-      name,
-      text,
-    ]),
+    ['repo', 'head', 'base', 'state', 'json', 'limit', 'title', 'body', 'method', 'field'].map(
+      (name) => [name, text],
+    ),
   ),
-  'raw-field': text,
+  'body-file': text,
   draft: { type: /** @type {const} */ ('boolean') },
 }
 
@@ -68,6 +67,8 @@ export function run(folder, args) {
   appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify(args)}\n`)
   const state = JSON.parse(readFileSync(file, 'utf8'))
   const { values, positionals } = parseArgs({ args, options: OPTIONS, allowPositionals: true })
+  const isBodyInput = values['body-file'] === '-' || values.field === 'body=@-'
+  if (isBodyInput) values.body = readFileSync(0, 'utf8')
   const [topic, action, url] = positionals
   const command = topic === 'api' ? 'api' : `${topic} ${action}`
   const answers = {
@@ -87,7 +88,7 @@ export function run(folder, args) {
     api: () => {
       const [, repo, number] = /^repos\/([^/]+\/[^/]+)\/pulls\/(\d+)$/.exec(action) ?? []
       const pull = find(state, `https://github.com/${repo}/pull/${number}`)
-      pull.body = values['raw-field'].replace(/^body=/, '')
+      pull.body = values.body
       return pull
     },
   }

@@ -115,7 +115,7 @@ test('from a topic begun on the base branch to its pull request', async () => {
     pullRequestRepo: 'acme/topic',
     lastCommitMessage: 'Change a',
   })
-  const request = { title: 'Change a', body: 'Why' }
+  const request = { title: 'Change a', body: '長'.repeat(60_000) }
   await expect(createPullRequest(dir, request)).rejects.toThrow('Push the branch before')
 
   const after = await pushBranch(dir)
@@ -126,7 +126,7 @@ test('from a topic begun on the base branch to its pull request', async () => {
 
   const { url } = await createPullRequest(dir, request)
   expect(url).toBe('https://github.com/acme/topic/pull/1')
-  expect(gh.pulls()).toMatchObject([{ base: 'main', head: 'acme:topic', title: 'Change a' }])
+  expect(gh.pulls()).toMatchObject([{ base: 'main', head: 'acme:topic', ...request }])
   const lookups = gh.calls('pr list').length
   for (let turn = 0; turn < 3; turn++) {
     expect((await getGitConveyorStatus(dir)).openPullRequest).toEqual({ number: 1, url })
@@ -135,6 +135,8 @@ test('from a topic begun on the base branch to its pull request', async () => {
   await expect(createPullRequest(dir, request)).rejects.toThrow(`#1 is already open`)
   expect(gh.calls('pr list')).toHaveLength(lookups + 1)
 
+  await updatePullRequestBody(dir, url!, `${request.body}!`)
+  expect(await readPullRequestBody(dir, url!)).toBe(`${request.body}!`)
   gh.fail('pr edit', 'GraphQL: Projects (classic) is being deprecated (repository.projectCards)')
   await updatePullRequestBody(dir, url!, '@body = "x"')
   expect(await readPullRequestBody(dir, url!)).toBe('@body = "x"')

@@ -10,6 +10,7 @@ import { runGh } from './run-gh'
 const OPEN_PULL_REQUEST_CACHE_TTL_MS = 60_000
 const OPEN_PULL_REQUEST_LOOKUP_TIMEOUT_MS = 10_000
 const OPEN_PULL_REQUEST_LOOKUP_LIMIT = 20
+const MAX_ARGUMENT_BYTES = 8000
 
 type PullRequestRoute = Pick<BranchRoute, 'baseRepo' | 'headRepo' | 'headBranch'>
 
@@ -50,13 +51,21 @@ export async function findOpenPullRequest(
   if (isFresh) openPullRequests.delete(cacheKey(route))
   return openPullRequests.get(cacheKey(route), async () => {
     try {
-      const output = await runGh(args, cwd, OPEN_PULL_REQUEST_LOOKUP_TIMEOUT_MS)
+      const output = await runGh(args, cwd, {
+        timeoutMs: OPEN_PULL_REQUEST_LOOKUP_TIMEOUT_MS,
+      })
       return pickPullRequest(JSON.parse(output), repositoryOwner(headRepo))
     } catch {
       return null
     }
   })
 }
+
+/** A long text doesn't fit a command line: 32 KB on Windows, 128 KB on Linux. */
+const describe = (body: string) =>
+  Buffer.byteLength(body) > MAX_ARGUMENT_BYTES
+    ? { args: ['--body-file', '-'], input: body }
+    : { args: ['--body', body], input: undefined }
 
 export async function createPullRequest(
   cwd: string,
@@ -78,12 +87,15 @@ export async function createPullRequest(
 
   const owner = repositoryOwner(route.headRepo)
   const head = owner ? `${owner}:${route.headBranch}` : route.headBranch!
+  const { args: bodyArgs, input } = describe(options.body.trim())
   const args = ['pr', 'create']
   if (route.baseRepo) args.push('--repo', route.baseRepo)
-  args.push('--base', base, '--head', head, '--title', title, '--body', options.body.trim())
+  args.push('--base', base, '--head', head, '--title', title, ...bodyArgs)
   if (options.draft) args.push('--draft')
   // Also when it failed: GitHub may have made it all the same.
-  const output = await runGh(args, cwd).finally(() => openPullRequests.delete(cacheKey(route)))
+  const output = await runGh(args, cwd, { input }).finally(() =>
+    openPullRequests.delete(cacheKey(route)),
+  )
 
   // Other addresses may stand there too, such as that of a newer release of the program.
   const url = extractGitHubPullRequestUrl(output)
@@ -111,12 +123,13 @@ export async function readPullRequestBody(cwd: string, url: string): Promise<str
 
 export async function updatePullRequestBody(cwd: string, url: string, body: string): Promise<void> {
   try {
-    await runGh(['pr', 'edit', url, '--body', body], cwd)
+    const { args, input } = describe(body)
+    await runGh(['pr', 'edit', url, ...args], cwd, { input })
   } catch (error) {
     // Older releases ask for a kind of board that GitHub has given up, and fail.
     const [, repo, number] = /github\.com\/([^/]+\/[^/]+)\/pull\/(\d+)/i.exec(url) ?? []
     if (!repo || !messageOf(error).includes('projectCards')) throw error
     const path = `repos/${repo}/pulls/${number}`
-    await runGh(['api', '--method', 'PATCH', path, '--raw-field', `body=${body}`], cwd)
+    await runGh(['api', '--method', 'PATCH', path, '--field', 'body=@-'], cwd, { input: body })
   }
 }

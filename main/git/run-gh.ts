@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n'
-import { runProcess } from '../base/run-process'
+import { type RunOptions, runProcess } from '../base/run-process'
 import { nameWhatIsMissing } from './run-git'
 
 const COMMAND_TIMEOUT_MS = 30_000
@@ -9,12 +9,13 @@ const COMMAND_LABEL_WORDS = 2
 export async function runGh(
   args: string[],
   cwd: string,
-  timeoutMs = COMMAND_TIMEOUT_MS,
+  { timeoutMs = COMMAND_TIMEOUT_MS, input }: Pick<RunOptions, 'timeoutMs' | 'input'> = {},
 ): Promise<string> {
   const command = ['gh', ...args.slice(0, COMMAND_LABEL_WORDS)].join(' ')
   const { code, stdout, stderr, timedOut } = await runProcess('gh', args, {
     cwd,
     timeoutMs,
+    input,
   }).catch(nameWhatIsMissing('GitHub CLI (gh)', cwd))
   if (timedOut) throw new Error(t('errors.git.subprocessTimedOut', { command }))
   const output = (stdout || stderr).trim()

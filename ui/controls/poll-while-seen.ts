@@ -1,15 +1,29 @@
 const POLL_MS = 5000
+/** What takes long to find out is asked for less often, or a large project would never be at rest. */
+const REST_PER_WORK = 4
 
-/** Calls `refresh` now and every few seconds, but only while the window is on screen. */
-export function pollWhileSeen(refresh: () => void): () => void {
-  const refreshIfSeen = () => {
-    if (!document.hidden) refresh()
+/**
+ * Calls `refresh` now and a few seconds after each time that it has ended, but only while the window
+ * is on screen.
+ */
+export function pollWhileSeen(refresh: () => unknown): () => void {
+  let isOver = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const poll = async () => {
+    const start = performance.now()
+    try {
+      if (!document.hidden) await refresh()
+    } finally {
+      clearTimeout(timer)
+      const rest = Math.max(POLL_MS, (performance.now() - start) * REST_PER_WORK)
+      if (!isOver) timer = setTimeout(poll, rest)
+    }
   }
-  refreshIfSeen()
-  const poll = setInterval(refreshIfSeen, POLL_MS)
-  document.addEventListener('visibilitychange', refreshIfSeen)
+  void poll()
+  document.addEventListener('visibilitychange', poll)
   return () => {
-    clearInterval(poll)
-    document.removeEventListener('visibilitychange', refreshIfSeen)
+    isOver = true
+    clearTimeout(timer)
+    document.removeEventListener('visibilitychange', poll)
   }
 }

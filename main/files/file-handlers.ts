@@ -14,7 +14,7 @@ interface FileHandlerDeps {
   approvedAttachmentPaths: ReadonlySet<string>
 }
 
-const optionalPath = (value: unknown) => (isString(value) ? value : undefined)
+const optionalText = (value: unknown) => (isString(value) ? value : undefined)
 
 /** The page names no folder: all but the discard goes to the active workspace's files. */
 export function registerFileHandlers({
@@ -52,8 +52,12 @@ export function registerFileHandlers({
     await active().writeFileContent(filePath, content)
     return { ok: true }
   })
-  handle('file:diff', (filePath) => active().getFileDiff(optionalPath(filePath)))
-  handle('file:staged-diff', (filePath) => active().getStagedDiff(optionalPath(filePath)))
+  handle('file:diff', (filePath) => active().getFileDiff(optionalText(filePath)))
+  handle('file:staged-diff', (filePath) => active().getStagedDiff(optionalText(filePath)))
+  handle('file:shown-changes', (isStaged, known) => {
+    check(typeof isStaged === 'boolean', 'isStaged must be a boolean')
+    return active().getShownChanges(isStaged, optionalText(known))
+  })
   handle('file:discard-diff', async (target, patches) => {
     check(
       isRecord(target) &&
@@ -79,6 +83,14 @@ export function registerFileHandlers({
 
   handle('git:status', async () =>
     Object.fromEntries((await workspaceManager.getActiveFileService()?.getGitStatus()) ?? []),
+  )
+  handle(
+    'git:status-changes',
+    (known) =>
+      workspaceManager.getActiveFileService()?.getGitStatusChanges(optionalText(known)) ?? {
+        version: '',
+        value: {},
+      },
   )
   handle(
     'git:branch',

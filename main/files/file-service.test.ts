@@ -255,6 +255,30 @@ test('a folder of a repository shows its own changes under their repository name
   expect(await new FileService(dir).getStagedDiff('lib/b.txt')).toContain('+new')
 })
 
+test('who asks again is told only what has changed', async () => {
+  const dir = repo('again', { 'a.txt': 'a\n' })
+  const service = new FileService(dir)
+  const ask = async (changes?: string, status?: string) => {
+    const shown = await service.getShownChanges(false, changes)
+    const entries = await service.getGitStatusChanges(status)
+    const values = [shown.value, entries.value && Object.keys(entries.value)]
+    return { known: [shown.version, entries.version], values }
+  }
+  const clean = await ask()
+  expect(clean.values).toEqual([{ diff: '', isAllStaged: false }, []])
+  write(dir, { 'a.txt': 'b\n' })
+  const changed = await ask(...clean.known)
+  expect(changed.values).toEqual([
+    { diff: expect.stringContaining('+b'), isAllStaged: false },
+    ['a.txt'],
+  ])
+  expect((await ask(...changed.known)).values).toEqual([null, null])
+  git(dir, 'add', '.')
+  const staged = await ask(...changed.known)
+  expect(staged.values).toEqual([{ diff: '', isAllStaged: true }, ['a.txt']])
+  expect((await ask(...staged.known)).values).toEqual([null, null])
+})
+
 async function patchesOf(service: FileService) {
   return splitGitDiff(await service.getFileDiff())
 }

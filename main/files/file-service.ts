@@ -8,6 +8,9 @@ import type {
   FileSearchResult,
   FileTreeNode,
   GitStatusEntry,
+  GitStatusMap,
+  ShownChanges,
+  Versioned,
 } from '../../shared/types/files'
 import {
   type FileAction,
@@ -22,6 +25,7 @@ import {
   readGitBranch,
   readGitPrefix,
   readGitStatus,
+  readShownChanges,
   readStagedDiff,
   readUnstagedDiff,
 } from '../git/working-changes'
@@ -130,8 +134,13 @@ export class FileService {
     }
   }
 
-  getGitStatus(): Promise<Map<string, GitStatusEntry>> {
-    return readGitStatus(this.workspacePath)
+  async getGitStatus(): Promise<Map<string, GitStatusEntry>> {
+    return (await readGitStatus(this.workspacePath)).value!
+  }
+
+  async getGitStatusChanges(known?: string): Promise<Versioned<GitStatusMap>> {
+    const { version, value } = await readGitStatus(this.workspacePath, known)
+    return { version, value: value && Object.fromEntries(value) }
   }
 
   getGitBranch(): Promise<string | null> {
@@ -150,6 +159,10 @@ export class FileService {
   async getStagedDiff(filePath?: string): Promise<string> {
     this.checkDiffPath(filePath)
     return readStagedDiff(this.workspacePath, filePath)
+  }
+
+  getShownChanges(isStaged: boolean, known?: string): Promise<Versioned<ShownChanges>> {
+    return readShownChanges(this.workspacePath, isStaged, known)
   }
 
   async discardFileDiff(patches: readonly string[]): Promise<void> {

@@ -20,20 +20,22 @@ interface StatusLimits {
 }
 
 /** What differs from the last commit, in the whole repository, with every new file by itself. */
-export async function readStatusEntries(
+export async function readStatus(
   cwd: string,
   limits: StatusLimits = {},
   ...more: string[]
-): Promise<PorcelainEntry[]> {
+): Promise<string> {
   const args = ['status', '--porcelain=v1', '-z', '--untracked-files=all', ...more]
   const options = { ...limits, env: lookingGitEnv(), encoding: 'latin1' as const }
-  const { stdout } = await execGit(args, cwd, options)
-  return parsePorcelainZEntries(stdout).map((entry) => ({
+  return (await execGit(args, cwd, options)).stdout
+}
+
+export const statusEntries = (status: string): PorcelainEntry[] =>
+  parsePorcelainZEntries(status).map((entry) => ({
     ...entry,
     path: nameOf(entry.path),
     originalPath: entry.originalPath && nameOf(entry.originalPath),
   }))
-}
 
 export const listChangedPaths = async (cwd: string): Promise<ChangedPaths> =>
-  groupChangedPaths(await readStatusEntries(cwd))
+  groupChangedPaths(statusEntries(await readStatus(cwd)))

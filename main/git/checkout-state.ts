@@ -26,11 +26,7 @@ const ARGS = [
 ]
 /** Blanks before the path in the row of a changed file. */
 const FIELDS_BEFORE_PATH = 8
-
-function isDirtyInsideOnly(row: string): boolean {
-  const [kind, columns = '', submodule = ''] = row.split(' ', 3)
-  return kind === '1' && columns.startsWith('.') && submodule.startsWith('S.')
-}
+const DIRTY_INSIDE_ONLY = /^1 \.. S\./
 
 function parseCheckoutState(output: string): CheckoutState {
   const headers = new Map<string, string>()
@@ -47,7 +43,7 @@ function parseCheckoutState(output: string): CheckoutState {
     else if (kind === '1' || kind === '2' || kind === 'u') {
       // The old name of a moved file stands in a field of its own.
       if (kind === '2') fields.next()
-      if (isDirtyInsideOnly(field)) {
+      if (DIRTY_INSIDE_ONLY.test(field)) {
         dirtySubmodules.push(field.split(' ').slice(FIELDS_BEFORE_PATH).join(' '))
       } else tracked++
     }

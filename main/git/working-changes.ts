@@ -1,13 +1,14 @@
+import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitDiffArgs, UNMERGED_LINE } from '../../shared/git-diff'
 import { quoteGitPath } from '../../shared/git-paths'
 import { type Translate, t, tEnglish } from '../../shared/i18n'
-import type { GitStatusEntry } from '../../shared/types/files'
+import type { GitStatusEntry, ShownChanges, Versioned } from '../../shared/types/files'
 import { appLog } from '../base/app-log'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
-import { readStatusEntries } from './changed-paths'
+import { readStatus, statusEntries } from './changed-paths'
 import { execGit, isGitUnavailableError, isMissingRepositoryError, lookingGitEnv } from './run-git'
 
 const GIT_OUTPUT_MAX_BUFFER_BYTES = 64 * 1024 * 1024
@@ -93,17 +94,26 @@ async function orNothing<T>(
   }
 }
 
+const versionOf = (text: string) => createHash('sha1').update(text).digest('base64')
+
+type GitStatus = Map<string, GitStatusEntry>
+
+const statusByPath = (status: string): GitStatus =>
+  new Map(
+    statusEntries(status).map(({ index, worktree, path }) => [
+      path,
+      { index, worktree, isStaged: index !== STATUS_UNCHANGED && index !== STATUS_UNTRACKED },
+    ]),
+  )
+
 /** By path inside the repository, of the whole repository. */
-export function readGitStatus(folder: string): Promise<Map<string, GitStatusEntry>> {
-  return orNothing(folder, 'status', new Map(), async () => {
+export function readGitStatus(folder: string, known?: string): Promise<Versioned<GitStatus>> {
+  const nothing: Versioned<GitStatus> = { version: '', value: new Map() }
+  return orNothing(folder, 'status', nothing, async () => {
     const limits = { timeoutMs: GIT_TIMEOUT_MS, maxOutputBytes: GIT_OUTPUT_MAX_BUFFER_BYTES }
-    const entries = await readStatusEntries(folder, limits)
-    return new Map(
-      entries.map(({ index, worktree, path }) => [
-        path,
-        { index, worktree, isStaged: index !== STATUS_UNCHANGED && index !== STATUS_UNTRACKED },
-      ]),
-    )
+    const status = await readStatus(folder, limits)
+    const version = versionOf(status)
+    return { version, value: version === known ? null : statusByPath(status) }
   })
 }
 
@@ -200,13 +210,30 @@ export function readUnstagedDiff(
   return orNothing(folder, 'diff', '', read, { needsGit: !filePath })
 }
 
-export function readStagedDiff(folder: string, filePath?: string): Promise<string> {
+export function readStagedDiff(
+  folder: string,
+  filePath?: string,
+  ...more: string[]
+): Promise<string> {
   const read = async () => {
-    const args = [...gitDiffArgs('--cached', '--no-textconv'), '--', filePath ?? '.']
+    const args = [...gitDiffArgs('--cached', '--no-textconv', ...more), '--', filePath ?? '.']
     const diff = await look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args)
     // Without an index, as in a bare repository, all files would seem to have been deleted.
     const isCheckout = diff && (await look(folder, SHORT_GIT_TIMEOUT_MS, ...IS_CHECKOUT))
     return isCheckout.trim() === 'true' ? diff : ''
   }
   return orNothing(folder, 'staged diff', '', read, { needsGit: !filePath })
+}
+
+/** What a view of the changes shows, for as long as it is open. */
+export async function readShownChanges(
+  folder: string,
+  isStaged: boolean,
+  known?: string,
+): Promise<Versioned<ShownChanges>> {
+  const diff = await (isStaged ? readStagedDiff(folder) : readUnstagedDiff(folder))
+  const isAllStaged =
+    !isStaged && !diff && (await readStagedDiff(folder, undefined, '--name-only')) !== ''
+  const version = isAllStaged ? 'all staged' : versionOf(diff)
+  return { version, value: version === known ? null : { diff, isAllStaged } }
 }

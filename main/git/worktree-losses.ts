@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { readStatusEntries } from './changed-paths'
+import { readStatus, statusEntries } from './changed-paths'
 import { GIT_OPERATION_MARKERS } from './operation-in-progress'
 import { gitValue, hasCommit, lookingGitEnv, runGit } from './run-git'
 
@@ -30,7 +30,7 @@ function isRemade(worktree: string, path: string): boolean {
 async function filesOnlyHere(worktree: string): Promise<string[]> {
   // Said in full, since the user's settings may hide files from the status.
   const hidden = ['--ignored=matching', '--ignore-submodules=none']
-  return (await readStatusEntries(worktree, {}, ...hidden))
+  return statusEntries(await readStatus(worktree, {}, ...hidden))
     .filter(({ index, path }) => index !== '!' || !isRemade(worktree, path))
     .map(({ path }) => path)
 }

@@ -46,10 +46,12 @@ import type {
   FileSearchResult,
   FileTreeNode,
   GitStatusMap,
+  ShownChanges,
   TerminalDataEvent,
   TerminalExitEvent,
   TerminalSize,
   TerminalStartInfo,
+  Versioned,
 } from '../types/files'
 import type {
   BranchChangeResult,
@@ -327,9 +329,11 @@ export interface BridgeRequests {
   'file:write': (path: string, content: string) => { ok: true }
   'file:diff': (filePath?: string) => string
   'file:staged-diff': (filePath?: string) => string
+  'file:shown-changes': (isStaged: boolean, known?: string) => Versioned<ShownChanges>
   'file:discard-diff': (target: GitTarget, patches: string[]) => void
   'file:watch-demand': (demanded: boolean) => { watching: boolean }
   'git:status': () => GitStatusMap
+  'git:status-changes': (known?: string) => Versioned<GitStatusMap>
   'git:branch': () => string | null
   'git:prefix': () => string
 

@@ -133,7 +133,7 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
   await page.getByText(/^Committed/).waitFor()
   await page.getByRole('button', { name: 'Commit', exact: true, disabled: false }).waitFor()
   expect(committed()).toEqual(['a.txt'])
-  expect(requests.filter((request) => request.includes('staged-diff'))).toEqual([])
+  expect(requests.filter((request) => /shown-changes.*true/.test(request))).toEqual([])
   await button('Working').click()
 
   // However many new files there are, the dialog stays quick.
@@ -255,8 +255,10 @@ test('what is rejected goes back to its staged text, unless it has changed since
   await page.getByRole('cell', { name: 'written by somebody else' }).waitFor()
   await reject.click()
   await confirm.click()
-  await page.getByText('Working tree is clean').waitFor()
+  await page.getByText('All changes are staged').waitFor()
   expect(read('a.txt')).toBe('staged\n')
   expect(existsSync(join(folder, 'new.txt'))).toBe(false)
   expect(git('diff', '--cached')).toBe(staged)
+  await page.getByRole('button', { name: 'Staged', exact: true }).click()
+  await page.getByRole('button', { name: /^a\.txt/ }).waitFor()
 })

@@ -121,6 +121,15 @@ function WorkspaceDiff({
         />
       )
     }
+    if (diff.isAllStaged) {
+      return (
+        <Message title={t('diff.noChanges')} text={t('diff.allStaged')}>
+          <button type="button" onClick={() => setFilter({ ...filter, isStaged: true })}>
+            {t('diff.stagedToggle')}
+          </button>
+        </Message>
+      )
+    }
     if (isSessionOnly) {
       return (
         <Message

@@ -11,39 +11,36 @@ export interface LoadedDiff {
   /** The folder that the changes are those of, and its place inside its repository. */
   folder: string
   gitPrefix: string
+  isAllStaged: boolean
   isLoading: boolean
   error: string | null
 }
 
 interface DiffState extends LoadedDiff {
-  /** From which the files were read. */
-  text: string
+  /** Of what was read, when anything was. */
+  version?: string
 }
 
-const NOTHING = { text: '', files: [], folder: '', gitPrefix: '', error: null }
+const NOTHING = { files: [], folder: '', gitPrefix: '', isAllStaged: false, error: null }
 
 /** What is unchanged stays the very same, and is not drawn anew. */
-function showing(read: Awaited<ReturnType<typeof fetchDiff>>, before: DiffState): DiffState {
-  const isSameText = read.text === before.text
-  const isSamePlace = read.folder === before.folder && read.gitPrefix === before.gitPrefix
-  if (isSameText && isSamePlace && !before.isLoading && before.error === null) return before
-  const files = isSameText ? before.files : parseDiff(read.text)
-  return { ...read, files, isLoading: false, error: null }
-}
-
-async function fetchDiff(isStaged: boolean) {
+async function readDiff(isStaged: boolean, before: DiffState): Promise<DiffState> {
   const { files } = window.vellDesktop
-  const [text, gitPrefix, { path: folder }] = await Promise.all([
-    isStaged ? files.getStagedDiff() : files.getDiff(),
+  const [{ version, value }, gitPrefix, { path: folder }] = await Promise.all([
+    files.getShownChanges(isStaged, before.version),
     files.getGitPrefix(),
     files.getTree(0),
   ])
-  return { text, gitPrefix, folder }
+  const isSamePlace = folder === before.folder && gitPrefix === before.gitPrefix
+  if (!value && isSamePlace) return before
+  const changes = value && { files: parseDiff(value.diff), isAllStaged: value.isAllStaged }
+  return { ...before, ...changes, version, folder, gitPrefix, isLoading: false, error: null }
 }
 
 /** The working or the staged changes of the active workspace, kept up to date. */
 export function useDiff(isStaged: boolean, isVisible: boolean) {
   const [state, setState] = useState<DiffState>({ ...NOTHING, isLoading: true })
+  const latest = useRef(state)
   const loads = useRef(createStaleGuard())
   /** Also for an action that began while the others were shown, and refreshes as it ends. */
   const showsStaged = useRef(isStaged)
@@ -53,18 +50,21 @@ export function useDiff(isStaged: boolean, isVisible: boolean) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: no switch waits for a load of the others
   const { refresh, reload } = useMemo(() => {
+    const show = (now: DiffState) => {
+      latest.current = now
+      setState(now)
+    }
     const refresh = oneAtATime(async () => {
       const isLatest = loads.current.begin()
       try {
-        const read = await fetchDiff(showsStaged.current)
-        if (!isLatest()) return
-        setState((before) => showing(read, before))
+        const read = await readDiff(showsStaged.current, latest.current)
+        if (isLatest()) show(read)
       } catch (error) {
-        if (isLatest()) setState({ ...NOTHING, isLoading: false, error: formatIpcError(error) })
+        if (isLatest()) show({ ...NOTHING, isLoading: false, error: formatIpcError(error) })
       }
     })
     function reload() {
-      setState({ ...NOTHING, isLoading: true })
+      show({ ...NOTHING, isLoading: true })
       void refresh()
     }
     return { refresh, reload }

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { GitStatusMap } from '../../../shared/types/files'
 import type { GitConveyorStatus } from '../../../shared/types/git'
+import { isSameData } from '../../../shared/values'
 import { pollWhileSeen } from '../../controls/poll-while-seen'
 import { formatIpcError } from '../../failures'
 import { oneAtATime } from '../../store/one-at-a-time'
@@ -11,6 +12,7 @@ interface Loaded {
   status: GitConveyorStatus | null
   /** By path inside the repository. */
   entries: GitStatusMap
+  version?: string
 }
 
 const NOTHING: Loaded = { status: null, entries: {} }
@@ -25,14 +27,21 @@ export function useConveyorStatus(isVisible: boolean) {
   const refresh = useMemo(
     () =>
       oneAtATime(async () => {
+        const { current: before } = latest
         const show = (now: Loaded) => {
           latest.current = now
           setLoaded(now)
         }
         try {
           const { git, files } = window.vellDesktop
-          const [status, entries] = await Promise.all([git.status(), files.getGitStatus()])
-          show({ status, entries })
+          const [status, { version, value }] = await Promise.all([
+            git.status(),
+            files.getGitStatusChanges(before.version),
+          ])
+          // What is unchanged is not drawn anew.
+          if (value || !isSameData(status, before.status)) {
+            show({ status, entries: value ?? before.entries, version })
+          }
           tellError({ type: 'succeeded' })
         } catch (failure) {
           show(NOTHING)

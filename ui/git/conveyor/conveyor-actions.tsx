@@ -8,7 +8,7 @@ import {
   Upload,
   X,
 } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useMemo } from 'react'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { openExternal } from '../../open-external'
@@ -47,11 +47,15 @@ export function GitConveyorActions(props: ConveyorActionsProps) {
   const conveyor = useConveyor({ ...props, isVisible })
   const { status, entries, busy, notices, dialog } = conveyor
 
-  const committable = committablePaths(entries, selection)
+  // There may be a hundred thousand.
+  const [committable, newFiles] = useMemo(
+    () => [committablePaths(entries, selection), selectionNewFiles(entries, selection)],
+    [entries, selection],
+  )
   // What only a submodule can commit leaves the way free for a push.
   const isStuck = committable.length > 0 && status?.dirtyTrackedFiles === 0
   const publishAction = gitPublishAction(status, committable.length > 0 && !isStuck)
-  const offered = commitButtons(publishAction, selectionNewFiles(entries, selection).length > 0)
+  const offered = commitButtons(publishAction, newFiles.length > 0)
   const canAct = busy === null && Boolean(status?.branch)
   const blocker = pullRequestBlocker(status, t)
 

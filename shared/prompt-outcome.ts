@@ -1,4 +1,5 @@
 import type { AgentEngineKind, AgentEvent } from './types/agent'
+import { isRecord } from './values'
 
 const AGENT_ENGINE_KINDS: readonly AgentEngineKind[] = ['vell', 'qor']
 
@@ -43,6 +44,10 @@ export function reportsNoAgentRun(stateResponse: Reply | null | undefined): bool
 export function reportsPromptOutcome(engine: AgentEngineKind): boolean {
   return engine === 'qor'
 }
+
+/** An answer that the user has stopped, as an agent reports and stores it. */
+export const isStoppedAnswer = (message: unknown): message is Record<string, unknown> =>
+  isRecord(message) && message.role === 'assistant' && message.stopReason === 'aborted'
 
 export function promptResultRefusal(event: Partial<AgentEvent>): PromptRefusal | null {
   return event.status === 'error' ? refusal(field(event.error, 'message')) : null

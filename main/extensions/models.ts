@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { t } from '../../shared/i18n'
+import { isAgentEngineKind } from '../../shared/prompt-outcome'
 import { messageOf } from '../../shared/values'
 import type { VellRpcManager } from '../agent/process-manager'
 import { check, isString } from '../base/arguments'
@@ -54,9 +55,7 @@ export function registerModelsConfigHandlers({
   })
   handle('models:write', async (config, engine, basis) => {
     if (!isModelsConfig(config)) return { success: false, error: 'Invalid models config' }
-    if (engine !== 'vell' && engine !== 'qor') {
-      return { success: false, error: 'Invalid models engine' }
-    }
+    if (!isAgentEngineKind(engine)) return { success: false, error: 'Invalid models engine' }
     try {
       const read = await readModelsConfigFile(engine)
       if (read.error !== undefined || !isDeepStrictEqual(read.config, basis)) {

@@ -1,11 +1,10 @@
+import { isStoppedAnswer } from '../../shared/prompt-outcome'
 import { isRecord } from '../../shared/values'
 import { readLines } from './read-lines'
 import { parseLine, type SessionRecord } from './session-records'
 
 // The Qorvell agent leaves answers that the user stopped out of the messages it
 // reports, but keeps them in its session file. They are put back from there.
-
-const STOPPED_BY_USER = 'aborted'
 
 function messageTime(message: unknown): number | undefined {
   const timestamp = isRecord(message) ? message.timestamp : undefined
@@ -15,9 +14,6 @@ function messageTime(message: unknown): number | undefined {
   const time = Number.isFinite(asNumber) ? asNumber : Date.parse(timestamp)
   return Number.isNaN(time) ? undefined : time
 }
-
-const isStoppedAnswer = (message: unknown): message is SessionRecord =>
-  isRecord(message) && message.role === 'assistant' && message.stopReason === STOPPED_BY_USER
 
 interface Entry {
   parentId: unknown

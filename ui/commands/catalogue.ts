@@ -1,4 +1,5 @@
 import { foldText } from '../../shared/fold-text'
+import { SKILL_COMMAND_PREFIX, skillDisplayName } from '../../shared/skill-names'
 import { type Translate, t } from '../i18n'
 import type { SlashCommand } from '../store/agent/settings'
 import type { GuiCommand } from './actions'
@@ -6,7 +7,6 @@ import type { GuiCommand } from './actions'
 export type { SlashCommand }
 
 const BUILTIN_SOURCE = 'builtin'
-const SKILL_COMMAND_PREFIX = 'skill:'
 const GROUP_SOURCES = ['skill', 'prompt', BUILTIN_SOURCE, 'extension'] as const
 const OTHER_GROUP_ID = 'other'
 
@@ -46,9 +46,6 @@ const groupLabel = (id: GroupId, translate: Translate = t): string => translate(
 
 export const commandSourceLabel = (source: string, translate: Translate = t): string =>
   isKnownSource(source) ? translate(`commandSources.${source}`) : source
-
-const skillDisplayName = (name: string): string =>
-  name.startsWith(SKILL_COMMAND_PREFIX) ? name.slice(SKILL_COMMAND_PREFIX.length) : name
 
 export function commandDisplayName({ name, source }: SlashCommand): string {
   if (source === 'skill') return skillDisplayName(name)

@@ -1,12 +1,12 @@
 import { Play } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { isRpcSkillPath } from '../../shared/skill-names'
 import type { SkillInfo } from '../../shared/types/extensions'
 import type { SkillGroup } from '../../shared/types/settings'
 import { MarkdownRenderer } from '../chat/markdown/markdown-renderer'
 import { invocationToken } from '../commands/catalogue'
 import { useTranslation } from '../i18n'
 import { assignSkillToGroup, skillGroupIdOf } from '../model/skills/skill-groups'
-import { isRpcSkillPath } from '../model/skills/skill-sources'
 import { useAppStore } from '../store'
 import { SkillPlace } from './skill-place'
 

@@ -1,5 +1,5 @@
+import { isRpcSkillPath } from '../../shared/skill-names'
 import { useTranslation } from '../i18n'
-import { isRpcSkillPath } from '../model/skills/skill-sources'
 
 /** Where a skill comes from: its file, or the plugin that reports it. */
 export function SkillPlace({ path }: { path: string }) {

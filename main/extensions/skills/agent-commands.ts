@@ -1,13 +1,8 @@
+import { rpcSkillPath, skillDisplayName } from '../../../shared/skill-names'
 import type { AgentCommand, SkillInfo } from '../../../shared/types/extensions'
 import { isRecord } from '../../../shared/values'
 import type { VellRpcManager } from '../../agent/process-manager'
 import { isString } from '../../base/arguments'
-
-const SKILL_COMMAND_PREFIX = 'skill:'
-const RPC_SKILL_PATH_PREFIX = 'rpc:'
-
-/** The agent reports the skill, but no file of it. */
-export const isRpcSkillPath = (path: string): boolean => path.startsWith(RPC_SKILL_PATH_PREFIX)
 
 const isVellBuiltInExtensionCommand = (command: unknown): boolean =>
   isRecord(command) && isRecord(command.sourceInfo) && command.sourceInfo.source === 'inline'
@@ -21,10 +16,6 @@ export async function fetchCommands(manager: VellRpcManager): Promise<AgentComma
   return commands.filter((command) => !isVellBuiltInExtensionCommand(command))
 }
 
-function skillDisplayName(name: string): string {
-  return name.startsWith(SKILL_COMMAND_PREFIX) ? name.slice(SKILL_COMMAND_PREFIX.length) : name
-}
-
 /** Adds the skills of installed packages, which only the running agent knows. */
 export function mergeRpcSkills(skills: SkillInfo[], commands: AgentCommand[]): SkillInfo[] {
   const merged = new Map(skills.map((skill) => [skill.name, skill]))
@@ -35,7 +26,7 @@ export function mergeRpcSkills(skills: SkillInfo[], commands: AgentCommand[]): S
     merged.set(name, {
       name,
       description: isString(command.description) ? command.description : '',
-      path: isString(command.path) && command.path ? command.path : RPC_SKILL_PATH_PREFIX + name,
+      path: isString(command.path) && command.path ? command.path : rpcSkillPath(name),
       source: 'package',
       enabled: true,
     })

@@ -1,3 +1,4 @@
+import { isRpcSkillPath } from '../../../shared/skill-names'
 import {
   ALL_TOOL_NAMES,
   isDeprecatedTeamRoleModel,
@@ -13,7 +14,6 @@ import {
 import type { AgentEngineKind } from '../../../shared/types/agent'
 import type { TeamIssue, TeamRole } from '../../../shared/types/teams'
 import { isRecord } from '../../../shared/values'
-import { isRpcSkillPath } from '../../extensions/skills/agent-commands'
 import { identityIssues } from './identity'
 import { choiceOf, textsOf, trimmed } from './normalize'
 

@@ -1,5 +1,6 @@
 import { t } from '../../../shared/i18n'
 import { stripInjectedPreamble } from '../../../shared/planning-prompt'
+import { isStoppedAnswer } from '../../../shared/prompt-outcome'
 import { isRecord } from '../../../shared/values'
 import { generateId } from '../../ids'
 import { boundAccents } from './bounded-accents'
@@ -7,8 +8,6 @@ import { splitClaudeCliMarkers } from './claude-cli-markers'
 import type { ChatImageAttachment, ChatMessage, ChatToolCall } from './types'
 
 type Fields = Record<string, unknown>
-
-const STOPPED_BY_USER = 'aborted'
 
 /** A message of the agent, from an event or a stored session, as the chat keeps it. */
 export function parseAgentMessage(message: unknown): ChatMessage | null {
@@ -76,10 +75,6 @@ function toolCallOf(block: Fields): ChatToolCall {
     name: String(block.name ?? ''),
     arguments: boundAccents(JSON.stringify(block.arguments ?? {})),
   }
-}
-
-export function isStoppedAnswer(message: unknown): boolean {
-  return isRecord(message) && message.role === 'assistant' && message.stopReason === STOPPED_BY_USER
 }
 
 /** Below this a number counts seconds, not milliseconds. */

@@ -1,6 +1,7 @@
+import { isStoppedAnswer } from '../../../shared/prompt-outcome'
 import type { AgentMessage } from '../../../shared/types/agent'
 import { generateId } from '../../ids'
-import { isStoppedAnswer, parseAgentMessage } from '../../model/messages/agent-message'
+import { parseAgentMessage } from '../../model/messages/agent-message'
 import { splitClaudeCliMarkers } from '../../model/messages/claude-cli-markers'
 import { settleToolCalls } from '../../model/messages/running-tool-calls'
 import type { ChatMessage, ChatToolCall } from '../../model/messages/types'

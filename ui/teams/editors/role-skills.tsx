@@ -1,6 +1,7 @@
+import { isRpcSkillPath } from '../../../shared/skill-names'
 import type { SkillInfo } from '../../../shared/types/extensions'
 import { useTranslation } from '../../i18n'
-import { isRpcSkillPath, SOURCE_LABEL_KEYS, skillsToDraw } from '../../model/skills/skill-sources'
+import { SOURCE_LABEL_KEYS, skillsToDraw } from '../../model/skills/skill-sources'
 import { UndrawnSkills } from '../../skills/undrawn-skills'
 import { type RolePart, Section, Warnings } from './parts'
 import { toggled } from './role-draft'

@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { parse } from 'dotenv'
 import { appLog } from '../base/app-log'
+import { isMissing } from '../base/exists'
 
 const NO_CWD_EXE_SEARCH_VARIABLE = 'NoDefaultCurrentDirectoryInExePath'
 const NO_CWD_EXE_SEARCH_VALUE = '1'
@@ -20,7 +21,7 @@ function readVellDotenv(path: string, inherited: Env): Record<string, string> {
   try {
     text = readFileSync(path, 'utf8')
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
+    if (isMissing(error)) return {}
     throw error
   }
   const variables: Record<string, string> = {}

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readIfThere } from './exists'
 import { setAsideSync, writeStoreFile } from './store-file'
 
 export interface Parsed<Content> {
@@ -44,9 +44,9 @@ export class BackedUpFile<Content> {
   }
 
   private async replace(text: string): Promise<void> {
-    const current = await readText(this.path)
+    const current = await readIfThere(this.path)
     // A damaged file must not take the place of the good copy.
-    if (current !== undefined) {
+    if (current !== null) {
       if (!this.parse(current)?.isWhole) setAsideSync(this.path)
       else await writeStoreFile(this.backupPath, current)
     }
@@ -58,16 +58,7 @@ export class BackedUpFile<Content> {
   }
 
   private async readOne(path: string): Promise<Content | undefined> {
-    const text = await readText(path).catch(() => undefined)
-    return text === undefined ? undefined : this.parse(text)?.content
-  }
-}
-
-async function readText(path: string): Promise<string | undefined> {
-  try {
-    return await readFile(path, 'utf8')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
-    throw error
+    const text = await readIfThere(path).catch(() => null)
+    return text === null ? undefined : this.parse(text)?.content
   }
 }

@@ -1,6 +1,7 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { t } from '../../shared/i18n'
+import { isMissing } from './exists'
 
 const WORKSPACE_ESCAPE_KEYS = {
   read: 'errors.fileService.refusedRead',
@@ -36,7 +37,7 @@ async function realpathDeepest(path: string): Promise<string | null> {
     try {
       return join(await realpath(current), ...missing)
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+      if (!isMissing(error)) throw error
     }
     const isDanglingLink = await lstat(current).then(
       (stats) => stats.isSymbolicLink(),

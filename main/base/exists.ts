@@ -1,4 +1,4 @@
-import { access, stat } from 'node:fs/promises'
+import { access, readFile, stat } from 'node:fs/promises'
 
 /** Like `existsSync`, for paths on disks that may keep us waiting. */
 export const exists = (path: string): Promise<boolean> =>
@@ -12,3 +12,13 @@ export const isFolder = (path: string): Promise<boolean> =>
     (stats) => stats.isDirectory(),
     () => false,
   )
+
+/** Tells "there is none" from whatever else keeps a file from being read. */
+export const isMissing = (error: unknown): boolean =>
+  (error as NodeJS.ErrnoException).code === 'ENOENT'
+
+export const readIfThere = (path: string): Promise<string | null> =>
+  readFile(path, 'utf8').catch((error) => {
+    if (isMissing(error)) return null
+    throw error
+  })

@@ -44,6 +44,9 @@ export function handleWithEvent<C extends RequestChannel>(
   })
 }
 
+/** For requests whose answer holds the text of a failure. */
+export const failure = (error: unknown) => ({ ok: false as const, error: messageOf(error) })
+
 /** Takes messages that have no answer; one from a stranger is dropped. */
 export function receive<C extends MessageChannel>(channel: C, fn: BridgeMessages[C]): void {
   handled.add(channel)

@@ -3,7 +3,7 @@ import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-const isMissing = (error: unknown): boolean => {
+const leadsNowhere = (error: unknown): boolean => {
   const { code } = error as NodeJS.ErrnoException
   return code === 'ENOENT' || code === 'ENOTDIR'
 }
@@ -18,7 +18,7 @@ export function resolveRealPath(path: string): string | null {
     try {
       return join(realpathSync(current), ...missing)
     } catch (error) {
-      if (!isMissing(error) || isLink(current) || dirname(current) === current) return null
+      if (!leadsNowhere(error) || isLink(current) || dirname(current) === current) return null
       missing.unshift(basename(current))
     }
   }

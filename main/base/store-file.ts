@@ -3,6 +3,7 @@ import { renameSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { appLog } from './app-log'
+import { isMissing } from './exists'
 import { nameFullDisk } from './full-disk'
 import { endsWithApp } from './lifetime'
 import { isLeftover, replaceFile, temporarySuffix } from './replace-file'
@@ -67,7 +68,7 @@ export function setAsideSync(path: string, now = new Date()): string | null {
   try {
     renameSync(path, aside)
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    if (isMissing(error)) return null
     throw error
   }
   appLog.warn('store', `${basename(path)} could not be read and was kept as ${aside}`)

@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs'
 import { access, constants, open, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { isMissing } from './exists'
 import { nameFullDisk } from './full-disk'
 import { replaceFile, temporarySuffix } from './replace-file'
 
@@ -57,8 +58,8 @@ export const writeUserFile = (path: string, text: string): Promise<void> =>
 
 async function write(path: string, text: string): Promise<void> {
   const content = Buffer.from(text)
-  const stats = await stat(path).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return null
+  const stats = await stat(path).catch((error) => {
+    if (isMissing(error)) return null
     throw error
   })
   if (!stats) return writeNew(path, content)

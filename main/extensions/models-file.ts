@@ -11,7 +11,7 @@ import type {
 } from '../../shared/types/extensions'
 import { isRecord, messageOf, parseJson } from '../../shared/values'
 import { homeOf } from '../agent/probes'
-import { exists } from '../base/exists'
+import { exists, isMissing } from '../base/exists'
 import { writeStoreFile } from '../base/store-file'
 
 type ModelsFormat = 'json' | 'yaml'
@@ -76,9 +76,7 @@ export async function readModelsConfigFile(engine: AgentEngineKind): Promise<Mod
   try {
     raw = await readFile(file, 'utf8')
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') {
-      return { config: { providers: {} }, location }
-    }
+    if (isMissing(error)) return { config: { providers: {} }, location }
     return fail({ kind: 'unreadable', detail: messageOf(error) }, '')
   }
   try {

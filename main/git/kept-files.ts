@@ -1,11 +1,10 @@
 import { copyFile, link, mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { appLog } from '../base/app-log'
+import { isMissing } from '../base/exists'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
 
 const FILES_AT_ONCE = 16
-
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT'
 
 /** A second name costs no room, so that this works on a full disk too. */
 async function keep(path: string, kept: string): Promise<boolean> {

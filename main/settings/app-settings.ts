@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { availableLanguages } from '../../shared/i18n'
 import { DEFAULT_SETTINGS, normalizeStoredSettings } from '../../shared/settings'
 import { shortcutProblem } from '../../shared/shortcuts'
@@ -7,6 +6,7 @@ import { isRecord, parseJson, parseRecord } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { check } from '../base/arguments'
 import { getGuiDataPath } from '../base/data-dir'
+import { readIfThere } from '../base/exists'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
 import { isPseudoLanguageEnabled } from './language'
 
@@ -20,13 +20,8 @@ let lastRead = { path: '', text: '' }
 
 /** Null without a file; anything else that can't be read as settings raises an error. */
 async function readStored(path = getSettingsPath()): Promise<Record<string, unknown> | null> {
-  let text: string
-  try {
-    text = await readFile(path, 'utf8')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
-    throw error
-  }
+  const text = await readIfThere(path)
+  if (text === null) return null
   const stored = parseJson(text)
   if (!isRecord(stored)) throw new Error(`${SETTINGS_FILE_NAME} holds no settings`)
   if (path === getSettingsPath()) lastRead = { path, text }

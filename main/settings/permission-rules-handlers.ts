@@ -1,10 +1,9 @@
 import { t } from '../../shared/i18n'
 import { PERMISSION_RULES_FILE_NAME } from '../../shared/permission-rules'
 import type { Workspace } from '../../shared/types/workspace'
-import { messageOf } from '../../shared/values'
 import { check, isOptionalString } from '../base/arguments'
 import { chooseExportPath, chooseFile, writeExport } from '../base/file-dialogs'
-import { handle } from '../base/handle'
+import { failure, handle } from '../base/handle'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import {
   buildWorkspaceRulesStatus,
@@ -19,9 +18,7 @@ import {
 } from './permission-rules'
 import { workspaceTrustStore } from './workspace-trust'
 
-/** The text of a failure is part of the answer. */
-const attempt = <Answer>(work: () => Promise<Answer>) =>
-  work().catch((error: unknown) => ({ ok: false as const, error: messageOf(error) }))
+const attempt = <Answer>(work: () => Promise<Answer>) => work().catch(failure)
 
 function checkScope(scope: unknown): void {
   check(scope === 'global' || scope === 'workspace', 'scope must be "global" or "workspace"')

@@ -11,6 +11,7 @@ import type { PermissionRule, WorkspaceRulesStatus } from '../../shared/types/pe
 import { messageOf, parseJson } from '../../shared/values'
 import { resolveInsideWorkspace } from '../base/confinement'
 import { getGuiDataPath } from '../base/data-dir'
+import { isMissing } from '../base/exists'
 import { readOutsideFile } from '../base/outside-file'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
 import { loadAppSettings, saveAppSettings } from './app-settings'
@@ -22,8 +23,6 @@ export const getGlobalPermissionRulesPath = (): string => getGuiDataPath(PERMISS
 
 export const workspaceRulesPath = (folder: string): string =>
   join(folder, WORKSPACE_RULES_DIR_NAME, PERMISSION_RULES_FILE_NAME)
-
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT'
 
 const parseRules = (text: string): PermissionRule[] =>
   validatePermissionRulesFile(parseJson(text)).rules

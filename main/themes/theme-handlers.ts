@@ -5,7 +5,7 @@ import type { ThemeFile } from '../../shared/types/themes'
 import { messageOf, parseJson } from '../../shared/values'
 import { check, isOptionalString, isString } from '../base/arguments'
 import { chooseExportPath, chooseFile, writeExport } from '../base/file-dialogs'
-import { handle, handleWithEvent } from '../base/handle'
+import { failure, handle, handleWithEvent } from '../base/handle'
 import { fetchGalleryImage, fetchGalleryThemes } from './gallery'
 import {
   deleteUserTheme,
@@ -17,14 +17,12 @@ import { formatTheme, MAX_THEME_FILE_BYTES, validateThemeFile } from './theme-fi
 import { listUserThemes, THEME_FILE_EXT, themesDir } from './user-themes'
 import { toWindowBackgroundColor } from './window-background'
 
-const failed = (error: unknown) => ({ ok: false as const, error: messageOf(error) })
-
 /** What the work answers with `ok`, or the text of its failure. */
 async function attempt<Answer extends object>(work: () => Promise<Answer>) {
   try {
     return { ok: true as const, ...(await work()) }
   } catch (error) {
-    return failed(error)
+    return failure(error)
   }
 }
 
@@ -69,8 +67,8 @@ export function registerThemeHandlers(): void {
     check(isString(url), 'url must be a string')
     return attempt(async () => ({ theme: await installThemeFromUrl(themesDir(), url) }))
   })
-  handle('themes:export', (file) => exportTheme(file).catch(failed))
-  handle('themes:import', () => importTheme().catch(failed))
+  handle('themes:export', (file) => exportTheme(file).catch(failure))
+  handle('themes:import', () => importTheme().catch(failure))
   handle('themes:gallery-list', () => attempt(async () => ({ themes: await fetchGalleryThemes() })))
   handle('themes:gallery-image', (url) =>
     attempt(() => {

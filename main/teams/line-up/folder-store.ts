@@ -4,7 +4,7 @@ import { cutText } from '../../../shared/cut-text'
 import { isTeamId } from '../../../shared/teams/role-rules'
 import type { TeamStoreProblem } from '../../../shared/types/teams'
 import { isRecord, parseJson } from '../../../shared/values'
-import { exists } from '../../base/exists'
+import { exists, isMissing } from '../../base/exists'
 import { setAsideSync, writeStoreFile } from '../../base/store-file'
 
 interface Named {
@@ -28,8 +28,6 @@ export interface FolderKind<Item> {
   noun: 'Role' | 'Squad'
   normalize(raw: unknown): Item
 }
-
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT'
 
 async function readItem<Item extends Named>(
   dir: string,

@@ -5,12 +5,12 @@ import { isRpcSkillPath } from '../../../shared/skill-names'
 import { isTeamId } from '../../../shared/teams/role-rules'
 import type { AgentEngineKind } from '../../../shared/types/agent'
 import type { TeamRoleSaveResult, TeamRolesReport } from '../../../shared/types/teams'
-import { isRecord, messageOf, parseJson } from '../../../shared/values'
+import { isRecord, parseJson } from '../../../shared/values'
 import { findConfiguredEngineKind } from '../../agent/cli'
 import { check, isString } from '../../base/arguments'
 import { exists } from '../../base/exists'
 import { chooseExportPath, chooseFile, writeExport } from '../../base/file-dialogs'
-import { handle } from '../../base/handle'
+import { failure, handle } from '../../base/handle'
 import { listConfiguredModels } from '../../extensions/configured-models'
 import { listSkills } from '../../extensions/skills/skill-files'
 import { resolveTeamsExtensionPath } from '../package/package-files'
@@ -41,7 +41,6 @@ const roleFile = (purpose: 'importTitle' | 'exportTitle') => ({
   title: t(`dialogs.teamRoles.${purpose}`),
   name: t('dialogs.teamRoles.fileFilterName'),
 })
-const failure = (error: unknown) => ({ ok: false as const, error: messageOf(error) })
 
 async function buildRolesReport(): Promise<TeamRolesReport> {
   const root = currentTeamsRoot()

@@ -1,7 +1,8 @@
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isRecord, messageOf, parseJson } from '../../../shared/values'
 import { appLog } from '../../base/app-log'
+import { readIfThere } from '../../base/exists'
 import { writeUserFile } from '../../base/user-file'
 import { TEAM_PACKAGE_NAME } from './package-files'
 
@@ -33,13 +34,8 @@ export function withTeamPackage(settings: Settings, repositoryPath: string): Set
 }
 
 async function readSettings(path: string): Promise<Settings> {
-  let text: string
-  try {
-    text = await readFile(path, 'utf8')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
-    throw error
-  }
+  const text = await readIfThere(path)
+  if (text === null) return {}
   let settings: unknown
   try {
     settings = parseJson(text)

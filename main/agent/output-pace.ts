@@ -1,3 +1,6 @@
+import type { ChildProcess } from 'node:child_process'
+import { hasExited } from './process-tree'
+
 /** The page takes so many events a second in its stride, and as many at once as a busy turn brings. */
 const EVENTS_A_SECOND = 500
 const EVENTS_AT_ONCE = 1000
@@ -13,5 +16,26 @@ export class OutputPace {
     this.countedAt = now
     this.credit = Math.min(EVENTS_AT_ONCE, this.credit + earned) - events
     return this.credit >= 0 ? 0 : (-this.credit / EVENTS_A_SECOND) * 1000
+  }
+}
+
+/** Leaves a child's output unread for as long as the events in it ask for. */
+export function paceOutput(child: ChildProcess) {
+  const pace = new OutputPace()
+  let resting: NodeJS.Timeout | undefined
+  const goOn = () => {
+    clearTimeout(resting)
+    child.stdout?.resume()
+  }
+  // Its last words are heard at once.
+  child.once('exit', goOn)
+  return {
+    goOn,
+    rest(events: number): void {
+      const ms = pace.restAfter(events)
+      if (ms === 0 || hasExited(child)) return
+      child.stdout?.pause()
+      resting = setTimeout(goOn, ms)
+    },
   }
 }

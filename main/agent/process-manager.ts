@@ -20,10 +20,10 @@ import { followChild, spawnAgent, waitForExit } from './agent-child'
 import { getConfiguredEngineKind, resolveStartCli } from './cli'
 import { DeltaJoiner } from './delta-joiner'
 import { LineReader } from './line-reader'
-import { OutputPace } from './output-pace'
+import { paceOutput } from './output-pace'
 import { findStartObstacle } from './preflight'
 import { expectChildren } from './process-groups'
-import { FORCE_KILL_TIMEOUT_MS, hasExited, terminateTree } from './process-tree'
+import { FORCE_KILL_TIMEOUT_MS, terminateTree } from './process-tree'
 import {
   type AgentRpcCommand,
   encodeFrame,
@@ -378,19 +378,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
       onLine: (line) => this.protocol.handleLine(line),
       onOverlongLine: (start) => this.emit('parse-error', start),
     })
-    const pace = new OutputPace()
-    let resting: NodeJS.Timeout | undefined
-    const goOn = () => {
-      clearTimeout(resting)
-      child.stdout?.resume()
-    }
-    const rest = (ms: number) => {
-      if (ms === 0 || hasExited(child)) return
-      child.stdout?.pause()
-      resting = setTimeout(goOn, ms)
-    }
-    // Its last words are heard at once.
-    child.once('exit', goOn)
+    const pace = paceOutput(child)
     const detach = followChild(child, {
       ...ends,
       onOutput: (chunk) => {
@@ -398,7 +386,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
         const before = this.reported
         lines.push(chunk)
         this.deltas.flush()
-        rest(pace.restAfter(this.reported - before))
+        pace.rest(this.reported - before)
       },
       onOutputEnd: () => {
         lines.end()
@@ -412,7 +400,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     })
     this.detachChild = () => {
       detach()
-      goOn()
+      pace.goOn()
       lines.close()
       this.deltas.drop()
     }

@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
+import { WHOLE_TREE_CHANGE } from '../../shared/file-changes'
 import { t } from '../../shared/i18n'
 import type {
   FileChangeEvent,
@@ -44,7 +45,6 @@ const CONTENT_SEARCH_LIMIT = 30
 const WATCH_DEPTH = 4
 const WATCH_DEBOUNCE_MS = 250
 const WATCH_POLL_MS = 50
-const WHOLE_WORKSPACE_CHANGE_PATH = '.'
 const BLOCKED_WRITE_CODES = ['EPERM', 'EACCES', 'EBUSY']
 const QUIET_WATCH_CODES = ['EPERM', 'EACCES', 'ENOENT']
 
@@ -203,9 +203,7 @@ export class FileService {
 
   startGitWatching(callback: FileChangeListener): void {
     this.stopGitWatching()
-    this.stopGitHeadWatch = watchGitHead(this.workspacePath, () =>
-      callback({ changeType: 'change', relativePath: WHOLE_WORKSPACE_CHANGE_PATH }),
-    )
+    this.stopGitHeadWatch = watchGitHead(this.workspacePath, () => callback(WHOLE_TREE_CHANGE))
   }
 
   stopGitWatching(): void {

@@ -1,5 +1,6 @@
 import { isBusy } from '../../shared/agent-activity'
 import type { Broadcast } from '../../shared/bridge/contract'
+import { WHOLE_TREE_CHANGE } from '../../shared/file-changes'
 import { t } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
 import type {
@@ -118,7 +119,7 @@ export function registerGitConveyorHandlers({
     try {
       const status = await act(target, change)
       if (isActive(target.workspaceId)) {
-        broadcast('event:file-change', { changeType: 'change', relativePath: '.' })
+        broadcast('event:file-change', WHOLE_TREE_CHANGE)
       }
       return { ok: true, status }
     } catch (error) {

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { WHOLE_TREE_CHANGE } from '../../shared/file-changes'
 import { t } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
 import { uniqueRepoName } from '../../shared/repo-sets'
@@ -95,7 +96,7 @@ export class LinkedTasks {
     this.list.replaceFileService(workspaceId, repo.workPath)
     if (this.list.activeId !== workspaceId) return
     this.watchers.reattach()
-    this.watchers.report({ changeType: 'change', relativePath: '.' })
+    this.watchers.report(WHOLE_TREE_CHANGE)
   }
 
   focusedRepo(workspace: Workspace): LinkedTaskRepo | null {

@@ -1,5 +1,6 @@
+import { WHOLE_TREE_CHANGE } from '../../shared/file-changes'
+
 const WORKTREE_DISK_CHANGE_DEBOUNCE_MS = 400
-const WHOLE_WORKSPACE_CHANGE_PATH = '.'
 
 /**
  * Calls `refresh` whenever the working tree may have changed: after an agent's turn, after a change
@@ -13,7 +14,7 @@ export function subscribeWorktreeRefresh(refresh: () => void, watchDisk: boolean
       if (event.type === 'agent_end') refresh()
     }),
     onFileChange(({ relativePath }) => {
-      if (relativePath === WHOLE_WORKSPACE_CHANGE_PATH) refresh()
+      if (relativePath === WHOLE_TREE_CHANGE.relativePath) refresh()
       else if (watchDisk) {
         clearTimeout(timer)
         timer = setTimeout(refresh, WORKTREE_DISK_CHANGE_DEBOUNCE_MS)

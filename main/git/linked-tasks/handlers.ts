@@ -1,5 +1,6 @@
 import { isBusy } from '../../../shared/agent-activity'
 import type { Broadcast } from '../../../shared/bridge/contract'
+import { WHOLE_TREE_CHANGE } from '../../../shared/file-changes'
 import { t } from '../../../shared/i18n'
 import type {
   LinkedTaskOptions,
@@ -132,7 +133,7 @@ export function registerLinkedTaskHandlers({
       shipLinkedTask([...repos], request),
     )
     if (workspaceManager.getActiveWorkspaceId() === workspaceId) {
-      broadcast('event:file-change', { changeType: 'change', relativePath: '.' })
+      broadcast('event:file-change', WHOLE_TREE_CHANGE)
     }
     return result
   })

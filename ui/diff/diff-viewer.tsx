@@ -123,7 +123,7 @@ function WorkspaceDiff({
     }
     if (diff.isAllStaged) {
       return (
-        <Message title={t('diff.noChanges')} text={t('diff.allStaged')}>
+        <Message title={t('diff.allStaged')}>
           <button type="button" onClick={() => setFilter({ ...filter, isStaged: true })}>
             {t('diff.stagedToggle')}
           </button>
@@ -245,14 +245,14 @@ function Message({
 }: {
   icon?: ReactNode
   title: string
-  text: string
+  text?: string
   children?: ReactNode
 }) {
   return (
     <div className="diff-message">
       {icon}
       <strong>{title}</strong>
-      <span className="muted small">{text}</span>
+      {text && <span className="muted small">{text}</span>}
       {children}
     </div>
   )

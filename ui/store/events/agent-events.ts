@@ -10,7 +10,7 @@ import type {
 import { isRecord } from '../../../shared/values'
 import { t } from '../../i18n'
 import { parseAgentMessage, stripAnsi } from '../../model/messages/agent-message'
-import { turnErrorText } from '../../model/messages/failed-answers'
+import { failureOf } from '../../model/messages/failed-answers'
 import { applyQorLifecycle, applyQorProgress } from '../../model/tasks/tasks'
 import {
   closeAllRunning,
@@ -111,21 +111,21 @@ const HANDLERS = new Map<string, Handler>(
       if (!isRecord(event.message) || event.message.role !== 'assistant') return
       const message = event.message as AgentMessage
       commitAnswer(set, get, message)
-      const error = turnErrorText(message)
-      chatMemory().hasTurnFailed = error !== null
-      if (error !== null) addFailure(get, t('store.messages.error', { detail: error }))
+      const failure = failureOf(event.message)
+      chatMemory().hasTurnFailed = failure !== null
+      if (failure) get().addMessage(failure)
       addEntry(
         get,
-        error === null
+        failure
           ? {
-              type: 'assistant_message',
-              title: t('timeline.assistantResponseComplete'),
-              status: 'success',
-            }
-          : {
               type: 'assistant_message',
               title: t('timeline.assistantResponseFailed'),
               status: 'error',
+            }
+          : {
+              type: 'assistant_message',
+              title: t('timeline.assistantResponseComplete'),
+              status: 'success',
             },
       )
     },

@@ -121,16 +121,18 @@ function truncationNotice(history: AgentMessagesData): ChatMessage[] {
 /** No history holds what the page itself told last, such as that the agent died. */
 function latestNotices(before: ChatMessage[], loaded: ChatMessage[]): ChatMessage[] {
   const latest = loaded.at(-1)?.timestamp ?? 0
-  const known = new Set(loaded.map(({ id }) => id))
+  const told = new Set(loaded.flatMap((row) => (row.role === 'system' ? momentOf(row) : [])))
   return before.filter(
     (message) =>
       message.role === 'system' &&
-      message.timestamp > latest &&
-      !known.has(message.id) &&
+      message.timestamp >= latest &&
+      !told.has(momentOf(message)) &&
       !message.historyTruncation &&
       !isRefusalNotice(message),
   )
 }
+
+const momentOf = ({ timestamp, content }: ChatMessage) => `${timestamp} ${content}`
 
 /** Rows that were shown before keep their ids, and unchanged ones stay the very same. */
 function identityKeeper(before: ChatMessage[]): (loaded: ChatMessage) => ChatMessage {

@@ -158,6 +158,29 @@ describe('history', () => {
     expect(get().messages.filter(({ id }) => id === shown.id)).toHaveLength(1)
   })
 
+  test.each(['before it is asked for', 'while it is on its way'])(
+    'tells a failure once that came %s, after attempts that it lacks',
+    async (when) => {
+      const failed = (timestamp: number) => ({
+        ...assistant('', { stopReason: 'error', errorMessage: 'overloaded' }),
+        timestamp,
+      })
+      const [late, answer] = held(reply({ messages: [failed(3)] }))
+      const { get, emit, contents } = await openStore({ 'session:get-messages': late })
+      const fail = () => {
+        for (const timestamp of [1, 2, 3]) {
+          emit({ type: 'message_end', message: failed(timestamp) })
+        }
+      }
+      if (when === 'before it is asked for') fail()
+      const loaded = get().reloadActiveSession()
+      if (when !== 'before it is asked for') fail()
+      answer()
+      await loaded
+      expect(contents()).toEqual(['system: Error: overloaded'])
+    },
+  )
+
   test('stands beside what the page tells while it is on its way', async () => {
     const { get, bridge, contents } = await openStore()
     const loaded = get().reloadActiveSession()

@@ -27,7 +27,7 @@ import { commitAnswer, completeTurn } from '../chat/turn'
 import { noteAgentEvent } from '../chat/turn-activity'
 import { latestPromptAwaitsRun, noteAgentRun } from '../prompts/agent-runs'
 import { endTurnWithoutAgent } from '../prompts/deliver'
-import { consumeLocalEcho } from '../prompts/local-echoes'
+import { consumeLocalEcho, renewLocalEchoes } from '../prompts/local-echoes'
 import { resumeSendQueue, settleSendQueue } from '../prompts/queued'
 import { enqueueAttachBackfill } from '../sessions/history'
 import { chatMemory } from '../shown/chat-memory'
@@ -80,6 +80,7 @@ const HANDLERS = new Map<string, Handler>(
     message_start: (set, get, { message }) => {
       if (!isRecord(message) || message.role !== 'user') return
       const prompt = parseAgentMessage(message)
+      renewWaitingEchoes(get)
       if (!prompt?.content.trim() || consumeLocalEcho(prompt.content)) return
       get().addMessage(prompt)
       if (!get().isStreaming) {
@@ -195,11 +196,13 @@ const HANDLERS = new Map<string, Handler>(
       })
     },
 
-    queue_update: (set, _get, { steering, followUp }) =>
+    queue_update: (set, get, { steering, followUp }) => {
+      renewWaitingEchoes(get)
       set({
         pendingSteering: Array.isArray(steering) ? steering : [],
         pendingFollowUp: Array.isArray(followUp) ? followUp : [],
-      }),
+      })
+    },
 
     compaction_start: (_set, get, { reason }) => {
       addNotice(get, t('store.messages.compactingContext', { reason: String(reason ?? '') }))
@@ -323,6 +326,12 @@ function toolEvent(event: AgentEvent): ToolEvent {
     toolCallId: String(toolCallId ?? ''),
     toolName: typeof toolName === 'string' ? toolName : 'unknown',
   }
+}
+
+/** An agent may read what waits before it tells that it waits no longer, or after. */
+function renewWaitingEchoes(get: GetStore): void {
+  const { pendingSteering, pendingFollowUp } = get()
+  renewLocalEchoes([...pendingSteering, ...pendingFollowUp])
 }
 
 function addEntry(get: GetStore, entry: TimelineEntry): void {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { held, openStore, reply, runtime, sessionFile } from '../testing'
 
 const queue = (...steering: string[]) => ({ type: 'queue_update', steering, followUp: [] })
@@ -102,4 +102,31 @@ test('what waits in a turn that goes on behind a new session is not given back',
   emit(queue('unread'))
   await get().createNewSession()
   expect(get().takeReturnedDraft('w1')).toBeNull()
+})
+
+test('what waited long in a turn is shown once when it is read, and comes back when it is not', async () => {
+  const { get, set, emit, contents } = await openStore({
+    'vell:abort': () => {
+      emit(queue())
+      return reply({})
+    },
+  })
+  set({ isStreaming: true })
+  const waiting = ['before', 'after', 'unread']
+  for (const text of waiting) await get().sendPrompt(text)
+  emit(queue(...waiting))
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 10 * 60_000)
+  try {
+    const read = (content: string) => ({
+      type: 'message_start',
+      message: { role: 'user', content },
+    })
+    emit(read('before'), queue('after', 'unread'), queue('unread'), read('after'))
+    expect(contents()).toEqual(waiting.map((text) => `user: ${text}`))
+    now.mockReturnValue(Date.now() + 10 * 60_000)
+    await get().abort()
+    expect(get().takeReturnedDraft('w1')?.text).toBe('unread')
+  } finally {
+    now.mockRestore()
+  }
 })

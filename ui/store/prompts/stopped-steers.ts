@@ -3,7 +3,7 @@ import { draftOfPrompt, imagesOf } from '../../model/prompts/compose-prompt'
 import { whileShown } from '../shown/questions'
 import type { AppStore, GetStore, SetStore } from '../store'
 import { shownWorkspaceId } from './composer'
-import { consumeLocalEcho } from './local-echoes'
+import { consumeLocalEcho, renewLocalEchoes } from './local-echoes'
 
 /** On their way to the agent, which has not told yet that they wait there. */
 const unanswered: string[] = []
@@ -39,6 +39,7 @@ export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
   const workspaceId = shownWorkspaceId(get())
   const { messages, pendingSteering } = get()
   const waiting = [...pendingSteering, ...unanswered]
+  renewLocalEchoes(waiting)
   return () => {
     let candidates = messages
     for (const text of waiting) {

@@ -14,15 +14,21 @@ test('what takes long is asked for less often, and nothing unseen', async () => 
     workMs = 2000
     await vi.advanceTimersByTimeAsync(5000 + 2000 + 7000)
     expect(refresh).toHaveBeenCalledTimes(4)
+    workMs = 60_000
+    await vi.advanceTimersByTimeAsync(1000 + workMs + 29_000)
+    expect(refresh).toHaveBeenCalledTimes(5)
+    workMs = 0
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(refresh).toHaveBeenCalledTimes(6)
     page.hidden = true
     await vi.advanceTimersByTimeAsync(60_000)
-    expect(refresh).toHaveBeenCalledTimes(4)
+    expect(refresh).toHaveBeenCalledTimes(6)
     page.hidden = false
     page.dispatchEvent(new Event('visibilitychange'))
-    expect(refresh).toHaveBeenCalledTimes(5)
+    expect(refresh).toHaveBeenCalledTimes(7)
     stop()
     await vi.advanceTimersByTimeAsync(60_000)
-    expect(refresh).toHaveBeenCalledTimes(5)
+    expect(refresh).toHaveBeenCalledTimes(7)
   } finally {
     vi.unstubAllGlobals()
     vi.useRealTimers()

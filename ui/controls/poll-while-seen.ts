@@ -1,6 +1,8 @@
 const POLL_MS = 5000
 /** What takes long to find out is asked for less often, or a large project would never be at rest. */
 const REST_PER_WORK = 4
+/** A network or drive that has stalled, or a computer that slept, is soon asked again all the same. */
+const MAX_REST_MS = 30_000
 
 /**
  * Calls `refresh` now and a few seconds after each time that it has ended, but only while the window
@@ -16,7 +18,7 @@ export function pollWhileSeen(refresh: () => unknown): () => void {
     } finally {
       clearTimeout(timer)
       const rest = Math.max(POLL_MS, (performance.now() - start) * REST_PER_WORK)
-      if (!isOver) timer = setTimeout(poll, rest)
+      if (!isOver) timer = setTimeout(poll, Math.min(rest, MAX_REST_MS))
     }
   }
   void poll()

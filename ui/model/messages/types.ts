@@ -23,6 +23,8 @@ export interface ChatMessage {
   content: string
   timestamp: number
   attachments?: ChatImageAttachment[]
+  /** No agent read this prompt: the session lacks it. */
+  isUnread?: true
   thinking?: string
   /** The thinking streamed while the user watched, so its section starts open. */
   initiallyShowThinking?: boolean

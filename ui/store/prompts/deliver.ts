@@ -10,6 +10,7 @@ import { messageOf } from '../../../shared/values'
 import { expectSuccess, formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { generateId } from '../../ids'
+import type { ChatMessage } from '../../model/messages/types'
 import { type ComposedPrompt, draftOfPrompt } from '../../model/prompts/compose-prompt'
 import { sessionIdOfFile } from '../../model/sessions/session-id'
 import { addFailure } from '../chat/messages'
@@ -171,7 +172,12 @@ function reportFailure(
 export function endTurnWithoutAgent(set: SetStore, get: GetStore, refusal?: string): void {
   if (refusal !== undefined && get().isStreaming) addFailure(get, refusalText(refusal))
   forgetPrompt({ isUnread: refusal !== undefined })
-  set(idleTurnState())
+  set(({ messages }) => ({ ...idleTurnState(), messages: withLatestUnread(messages) }))
   void get().refreshSessionState()
   settleSendQueue(set, get, refusal !== undefined)
+}
+
+function withLatestUnread(messages: ChatMessage[]): ChatMessage[] {
+  const latest = messages.findLastIndex(({ role }) => role === 'user')
+  return latest < 0 ? messages : messages.with(latest, { ...messages[latest]!, isUnread: true })
 }

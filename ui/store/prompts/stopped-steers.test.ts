@@ -85,6 +85,22 @@ test('an earlier prompt is edited before anything that waits, also one of the sa
   expect(bridge.callsTo('vell:prompt').at(-1)?.[0]).toBe('later')
 })
 
+test('a refused prompt is not taken for an earlier one of the same words', async () => {
+  const { get, set, bridge, contents } = await openStore({
+    'session:get-fork-messages': () => [{ entryId: 'e1', text: 'go on' }],
+    'session:get-messages': () => reply({ messages: [] }),
+    'session:fork': () => reply({}),
+    'vell:prompt': () => ({ ...reply({}), success: false, error: 'busy' }),
+  })
+  set({ messages: [{ id: 'm1', role: 'user', content: 'go on', timestamp: 1 }] })
+  await get().sendPrompt('go on')
+  expect(contents()).toEqual(['user: go on', 'user: go on', 'system: Error: busy'])
+  expect(await get().editAndResend(get().messages[1]!.id, 'better')).toBe(false)
+  expect(bridge.callsTo('session:fork')).toEqual([])
+  await get().editAndResend('m1', 'better')
+  expect(bridge.callsTo('session:fork')).toEqual([['e1']])
+})
+
 test('what waits in a turn that goes on behind a new session is not given back', async () => {
   const { get, set, emit } = await openStore({
     'session:new': async () => {

@@ -20,9 +20,9 @@ export async function whileSteering<Reply>(text: string, reply: Promise<Reply>):
 const steerIn = (messages: ChatMessage[], text: unknown) =>
   messages.findLast(({ role, content }) => role === 'user' && content === text)
 
-/** The chat without what steers the turn but waits to be read: the session lacks that so far. */
+/** The chat without what no agent has read, or not yet: the session lacks that. */
 export function readMessages({ messages, pendingSteering }: AppStore): ChatMessage[] {
-  let read = messages
+  let read = messages.filter(({ isUnread }) => !isUnread)
   for (const text of pendingSteering) {
     const unread = steerIn(read, text)
     read = read.filter((message) => message !== unread)

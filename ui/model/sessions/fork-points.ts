@@ -33,7 +33,7 @@ export function forkPointForUserMessage(
 }
 
 /** Of a long prompt the page has only the beginning. */
-function isSamePrompt(saved: string, shown: string): boolean {
+export function isSamePrompt(saved: string, shown: string): boolean {
   const beginning = shortenedBeginning(shown)
   return saved === shown || (beginning !== undefined && saved.startsWith(beginning))
 }

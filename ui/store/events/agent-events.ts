@@ -27,6 +27,7 @@ import { commitAnswer, completeTurn } from '../chat/turn'
 import { noteAgentEvent } from '../chat/turn-activity'
 import { latestPromptAwaitsRun, noteAgentRun } from '../prompts/agent-runs'
 import { endTurnWithoutAgent } from '../prompts/deliver'
+import { noteWaitingSteers } from '../prompts/left-steers'
 import { consumeLocalEcho, renewLocalEchoes } from '../prompts/local-echoes'
 import { resumeSendQueue, settleSendQueue } from '../prompts/queued'
 import { enqueueAttachBackfill } from '../sessions/history'
@@ -202,6 +203,7 @@ const HANDLERS = new Map<string, Handler>(
         pendingSteering: Array.isArray(steering) ? steering : [],
         pendingFollowUp: Array.isArray(followUp) ? followUp : [],
       })
+      noteWaitingSteers(get())
     },
 
     compaction_start: (_set, get, { reason }) => {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { held, openStore, reply, runtime, sessionFile } from '../testing'
 
 const queue = (...steering: string[]) => ({ type: 'queue_update', steering, followUp: [] })
@@ -37,6 +38,37 @@ test('it comes back also when another session is shown by then', async () => {
   await stopped
   expect(get().takeReturnedDraft('w1')?.text).toBe('unread')
 })
+
+test.each([
+  { state: 'works on', activity: 'working', read: false, shown: ['unread'], returned: undefined },
+  { state: 'has read it', activity: 'working', read: true, shown: ['unread'], returned: undefined },
+  { state: 'was stopped', activity: null, read: false, shown: [], returned: 'unread' },
+] as const)(
+  'of a turn that is left and joined again nothing is lost when its agent $state',
+  async ({ activity, read, shown, returned }) => {
+    const said = (content: string, timestamp: number) => ({ role: 'user', content, timestamp })
+    const { get, set, emit } = await openStore({
+      'session:switch': (path: string) =>
+        path === sessionFile('a') ? runtime('a', { activity }) : runtime('b'),
+      'session:get-messages': () =>
+        reply({ messages: [said('go', 1), ...(read ? [said('unread', Date.now() + 1)] : [])] }),
+      'vell:abort': () => {
+        emit(queue())
+        return reply({})
+      },
+    })
+    set({ isStreaming: true })
+    await get().sendPrompt('unread')
+    emit(queue('unread'))
+    await get().switchSession(sessionFile('b'))
+    await get().switchSession(sessionFile('a'))
+    const texts = () => get().messages.map(({ content }) => content)
+    await eventually(() => expect(texts()).toEqual(['go', ...shown]))
+    expect(get().takeReturnedDraft('w1')?.text).toBe(returned)
+    await get().abort()
+    expect(get().takeReturnedDraft('w1')?.text).toBe(activity && !read ? 'unread' : undefined)
+  },
+)
 
 test('what the stopped agent keeps for its next turn stays in the chat', async () => {
   const { get, set, emit, contents } = await openStore({ 'vell:abort': () => reply({}) })

@@ -3,6 +3,7 @@ import { draftOfPrompt, imagesOf } from '../../model/prompts/compose-prompt'
 import { whileShown } from '../shown/questions'
 import type { AppStore, GetStore, SetStore } from '../store'
 import { shownWorkspaceId } from './composer'
+import { noteWaitingSteers } from './left-steers'
 import { consumeLocalEcho, renewLocalEchoes } from './local-echoes'
 
 /** On their way to the agent, which has not told yet that they wait there. */
@@ -53,5 +54,6 @@ export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
       const prompt = { message: text, options: imagesOf(message) }
       get().returnToComposer(workspaceId, draftOfPrompt(prompt))
     }
+    if (isShown()) noteWaitingSteers(get())
   }
 }

@@ -4,6 +4,7 @@ import { parseStoredMessage } from '../../model/messages/failed-answers'
 import { markUnansweredToolCallsRunning } from '../../model/messages/running-tool-calls'
 import type { ChatMessage } from '../../model/messages/types'
 import { notice } from '../chat/messages'
+import { rejoinSteers } from '../prompts/left-steers'
 import { isRefusalNotice, withPromptRefusal } from '../prompts/refusal'
 import { beginHistoryLoad } from '../shown/history-loads'
 import { scheduleSessionListRefresh } from '../shown/list'
@@ -54,10 +55,17 @@ export async function loadHistory(
       ]
       load.noteRead()
       const live = isStreaming && reattachedMidTurn ? markUnansweredToolCallsRunning(known) : known
-      set({
-        messages: withPromptRefusal(live, runtimeId ? sessionRuntimes[runtimeId] : undefined),
+      const waiting = rejoinSteers(get, parsed)
+      set(({ pendingSteering }) => ({
+        messages: [
+          ...withPromptRefusal(live, runtimeId ? sessionRuntimes[runtimeId] : undefined),
+          ...waiting,
+        ],
+        // The agent lists them again only when one more comes or goes.
+        pendingSteering:
+          pendingSteering.length > 0 ? pendingSteering : waiting.map(({ content }) => content),
         sessionLoading: false,
-      })
+      }))
     }
     if (refreshList) scheduleSessionListRefresh(get)
   } catch {

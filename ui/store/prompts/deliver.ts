@@ -172,7 +172,10 @@ function reportFailure(
 export function endTurnWithoutAgent(set: SetStore, get: GetStore, refusal?: string): void {
   if (refusal !== undefined && get().isStreaming) addFailure(get, refusalText(refusal))
   forgetPrompt({ isUnread: refusal !== undefined })
-  set(({ messages }) => ({ ...idleTurnState(), messages: withLatestUnread(messages) }))
+  set(({ messages }) => ({
+    ...idleTurnState(),
+    ...(refusal !== undefined && { messages: withLatestUnread(messages) }),
+  }))
   void get().refreshSessionState()
   settleSendQueue(set, get, refusal !== undefined)
 }

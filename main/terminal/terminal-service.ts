@@ -3,6 +3,7 @@ import type { IPty } from '@lydell/node-pty'
 import type { TerminalSize, TerminalStartInfo } from '../../shared/types/files'
 import { endsWithApp } from '../base/lifetime'
 import { hideFromChildren } from '../base/spawn'
+import { typeInto } from './input'
 import { readBeforeClose } from './last-output'
 import { OutputFlow } from './output-flow'
 import { buildTerminalEnv, getCwd, getShell, TERMINAL_TYPE } from './terminal-environment'
@@ -17,6 +18,7 @@ type ExitListener = (exitCode: number, signal?: number) => void
 interface LiveShell {
   pty: IPty
   flow: OutputFlow
+  type: (text: string) => void
   /** Settles once it has ended, however that came. */
   exited: Promise<void>
   silence: () => void
@@ -72,13 +74,13 @@ export class TerminalService {
       output.dispose()
       flow.close()
     }
-    const live: LiveShell = { pty, flow, exited, silence }
+    const live: LiveShell = { pty, flow, type: typeInto(pty), exited, silence }
     this.live = live
   }
 
   write(data: string): void {
     this.live?.flow.hurry()
-    this.live?.pty.write(data)
+    this.live?.type(data)
   }
 
   resize(cols: number, rows: number): void {

@@ -158,6 +158,17 @@ test('a shell that is held up by the page takes its jobs along too', async () =>
   await Promise.all([gone(pid), gone(job)])
 })
 
+test('what a busy program leaves unread waits for it, and holds up nobody else', async () => {
+  await start()
+  await answer('stty -echo; echo quiet:now:', /\nquiet:(now):/)
+  await type('echo busy:now:; sleep 1; echo "lines:$(wc -l):"\r')
+  await eventually(() => expect(screen).toContain('busy:now:'))
+  const before = performance.now()
+  await type(`${'Straße\r'.repeat(30_000)}\x04`)
+  expect(performance.now() - before).toBeLessThan(500)
+  await eventually(() => expect(screen).toContain('lines:30000:'))
+})
+
 test('a program is held up while the page is behind, until a new page reads', () => {
   const calls: string[] = []
   const sent: number[] = []

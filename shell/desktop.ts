@@ -1,4 +1,5 @@
-import { spawn } from 'node:child_process'
+import { type SpawnOptions, spawn } from 'node:child_process'
+import { closeSync, openSync, readdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { GlobalShortcut, Shell } from 'electron'
@@ -9,10 +10,22 @@ const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 }
 
+/** Among our handles are the user's terminals, which their library leaves inheritable. */
+function startWithoutHandles(command: string, args: string[], options: SpawnOptions) {
+  if (process.platform !== 'linux') return spawn(command, args, { ...options, stdio: 'ignore' })
+  const nothing = openSync('/dev/null', 'r+')
+  try {
+    const last = Math.max(...readdirSync('/proc/self/fd').map(Number))
+    return spawn(command, args, { ...options, stdio: Array(last + 1).fill(nothing) })
+  } finally {
+    closeSync(nothing)
+  }
+}
+
 function open(target: string): Promise<void> {
   const [command, ...args] = OPENERS[process.platform] ?? ['xdg-open']
   return new Promise((resolve, reject) => {
-    const child = spawn(command!, [...args, target], { stdio: 'ignore', detached: true })
+    const child = startWithoutHandles(command!, [...args, target], { detached: true })
     child.once('error', reject)
     child.once('spawn', () => {
       child.unref()

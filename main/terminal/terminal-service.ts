@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { IPty } from '@lydell/node-pty'
 import type { TerminalSize, TerminalStartInfo } from '../../shared/types/files'
 import { endsWithApp } from '../base/lifetime'
-import { hideFromChildren } from '../base/spawn'
+import { hideFromChildren, withoutTerminals } from '../base/spawn'
 import { typeInto } from './input'
 import { readBeforeClose } from './last-output'
 import { OutputFlow } from './output-flow'
@@ -40,7 +40,8 @@ export class TerminalService {
       getCwd(cwd),
     ])
     if (this.isStopped) throw new Error('The terminal was closed')
-    const pty = spawn(shell, [], {
+    const { file, args } = withoutTerminals(shell)
+    const pty = spawn(file, args, {
       name: TERMINAL_TYPE,
       cols,
       rows,

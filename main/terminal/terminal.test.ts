@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -83,6 +83,19 @@ test.runIf(process.platform === 'linux')(
     const { stdout } = await runProcess('ls', ['-l', '/proc/self/fd'])
     expect(stdout).toContain(' 2 -> ')
     expect(stdout).not.toContain('ptmx')
+
+    const folder = join(root, 'other')
+    mkdirSync(folder)
+    const other = await manager.createWorkspace('other', folder)
+    onTestFinished(() => request('terminal:stop', other.id))
+    const { pid } = await request('terminal:start', other.id, {})
+    const probe = 'echo "shell:$$:$0:$SHLVL:$-:"; ls -l /proc/$$/fd; echo all:seen:\r'
+    await request('terminal:input', other.id, probe)
+    await eventually(() => expect(screen).toMatch(/\nall:seen:/))
+    const level = Number(process.env.SHLVL ?? 0) + 1
+    expect(screen).toMatch(new RegExp(`\nshell:${pid}:/bin/bash:${level}:[^p]*i[^p]*:`))
+    expect(screen).toContain(' 2 -> ')
+    expect(screen).not.toContain('ptmx')
   },
 )
 

@@ -32,7 +32,14 @@ export interface AgentSlice {
   loadAgentInstallInfo: () => Promise<void>
 }
 
-let pendingStart: { workspaceId: string | null; run: Promise<void> } | null = null
+interface PendingStart {
+  workspaceId: string | null
+  /** What follows may take longer than the agent lives. */
+  hasAgent: boolean
+  run: Promise<void>
+}
+
+let pendingStart: PendingStart | null = null
 let pendingOpen: Promise<boolean> | null = null
 
 export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
@@ -47,7 +54,11 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
     }
   }
 
-  const start = async (workspaceId: string | null, options?: VellStartOptions) => {
+  const start = async (
+    workspaceId: string | null,
+    options: VellStartOptions | undefined,
+    onAgent: () => void,
+  ) => {
     // The last session may bring its own agent.
     if (pendingOpen) await pendingOpen
     const { activeWorkspace, awaitedWorkspaceId } = get()
@@ -64,6 +75,7 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
       if (!isCurrent()) return
       set(agentOfStatus(status))
       if (status.status !== 'running') return
+      onAgent()
       await refreshSession(isCurrent)
       if (isCurrent()) await get().maybeWarnWorkspacePermissionRules()
     } catch (error) {
@@ -96,11 +108,15 @@ export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
     newSessionStartSuppressed: false,
     startVell: async (options) => {
       const workspaceId = get().activeWorkspace?.id ?? null
-      if (!pendingStart || pendingStart.workspaceId !== workspaceId) {
-        const run = start(workspaceId, options).finally(() => {
-          if (pendingStart?.run === run) pendingStart = null
+      const hasEnded = pendingStart?.hasAgent && get().vellStatus === 'stopped'
+      if (!pendingStart || pendingStart.workspaceId !== workspaceId || hasEnded) {
+        const pending: PendingStart = { workspaceId, hasAgent: false, run: Promise.resolve() }
+        pendingStart = pending
+        pending.run = start(workspaceId, options, () => {
+          pending.hasAgent = true
+        }).finally(() => {
+          if (pendingStart === pending) pendingStart = null
         })
-        pendingStart = { workspaceId, run }
       }
       await pendingStart.run
     },

@@ -4,7 +4,16 @@ import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
 import type { FakeBridge } from '../../../test/fake-bridge'
 import { composePrompt } from '../../model/prompts/compose-prompt'
-import { held, openStore, refusal, reply, runtime, sessionFile, WORKSPACE } from '../testing'
+import {
+  held,
+  openStore,
+  RUNNING,
+  refusal,
+  reply,
+  runtime,
+  sessionFile,
+  WORKSPACE,
+} from '../testing'
 
 const FILE: ComposerAttachment = {
   kind: 'text',
@@ -44,6 +53,26 @@ describe('a prompt sent before the agent runs', () => {
     start.finish('running')
     await sent
     expect(bridge.callsTo('vell:prompt')).toEqual([['go', undefined]])
+  })
+
+  test('starts another when that ended while its session was still being read', async () => {
+    const [late, answer] = held(reply({}))
+    const { get, set, bridge } = await openStore({
+      'vell:start': () => ({ ...RUNNING, error: null }) as never,
+      'permission-rules:workspace-status': () => ({ hasWorkspaceRules: false }) as never,
+    })
+    set({ vellStatus: 'stopped' })
+    const atOnce = bridge.answers['session:get-state']
+    bridge.answers['session:get-state'] = late as never
+    const started = get().startVell()
+    await eventually(() => expect(get().vellStatus).toBe('running'))
+    set({ vellStatus: 'stopped' })
+    bridge.answers['session:get-state'] = atOnce
+    const sent = get().sendPrompt('go')
+    await eventually(() => expect(bridge.callsTo('vell:prompt')).toEqual([['go', undefined]]))
+    expect(bridge.callsTo('vell:start')).toHaveLength(2)
+    answer()
+    await Promise.all([started, sent])
   })
 
   test('goes to it also when main was restarting it unnoticed', async () => {

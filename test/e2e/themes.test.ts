@@ -124,8 +124,11 @@ test('new agents get the Verdane key, which nobody else sees, and find its skill
     .click()
   const composer = page.getByRole('main').getByRole('textbox')
   await composer.fill('skills')
-  await composer.press('Enter')
-  await page.getByText('verdane-ai', { exact: true }).waitFor()
+  // The prompt comes back while the old session still makes way.
+  await eventually(async () => {
+    await composer.press('Enter')
+    await page.getByText('verdane-ai', { exact: true }).waitFor({ timeout: 2000 })
+  })
 
   const keyOf = (pid: number) =>
     /VERDANE_API_KEY=([^\0]*)/.exec(readFileSync(`/proc/${pid}/environ`, 'utf8'))?.[1]

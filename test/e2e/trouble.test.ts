@@ -79,7 +79,7 @@ test('an agent that dies, vanishes or loses its folder costs no word, and comes 
   renameSync(folder, `${folder}.away`)
   await say('fourth')
   await startError.getByText(folder).waitFor()
-  expect(await composer.inputValue()).toBe('fourth')
+  await eventually(() => expect(composer.inputValue()).resolves.toBe('fourth'))
   renameSync(`${folder}.away`, folder)
   await retry.click()
   await agentPid(page)

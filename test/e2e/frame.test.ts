@@ -232,7 +232,10 @@ test('Tab reaches all that can be used, and shows where it is', async () => {
   await converse(page, 'markdown')
   /** Goes round the page once; answers what Tab passed over or left unmarked. */
   const goRound = async () => {
-    await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+    await page.evaluate(() => {
+      ;(document.activeElement as HTMLElement).blur()
+      for (const stop of document.querySelectorAll('[data-stop]')) stop.removeAttribute('data-stop')
+    })
     const isNew = () =>
       page.evaluate(() => {
         const stop = document.activeElement as HTMLElement
@@ -253,13 +256,11 @@ test('Tab reaches all that can be used, and shows where it is', async () => {
         .map(({ outerHTML }) => outerHTML),
     )
   }
-  expect(await goRound()).toEqual([])
+  // What comes late, while it goes round, is passed over.
+  await eventually(() => expect(goRound()).resolves.toEqual([]))
   await page.getByRole('button', { name: 'View all' }).click()
   await main.getByRole('searchbox').waitFor()
-  await page.evaluate(() => {
-    for (const stop of document.querySelectorAll('[data-stop]')) stop.removeAttribute('data-stop')
-  })
-  expect(await goRound()).toEqual([])
+  await eventually(() => expect(goRound()).resolves.toEqual([]))
 })
 
 test('a view that fails says why and takes nobody with it, and can be tried again', async () => {

@@ -96,7 +96,7 @@ test('every view is fit for a screen reader, and can be read in every theme', {
   const faults: string[] = []
   const look = async (view: string) => {
     await settled(page)
-    const found = [...(await faultsOf(page)), ...(await cutRings(page))]
+    const found = await faultsOf(page)
     for (const { id, file } of BUILTIN_THEMES) {
       await page.evaluate(
         ([vars, kind]) => {
@@ -110,6 +110,8 @@ test('every view is fit for a screen reader, and can be read in every theme', {
       const unreadable = await faultsOf(page, { runOnly: ['color-contrast'] })
       found.push(...unreadable.map((fault) => `in ${id}, ${fault}`))
     }
+    // Last, since a list closes when the focus leaves it.
+    found.push(...(await cutRings(page)))
     faults.push(...found.map((fault) => `${view}: ${fault}`))
   }
   for (const [view, name] of Object.entries(VIEWS)) {
@@ -130,9 +132,17 @@ test('every view is fit for a screen reader, and can be read in every theme', {
   // Of a long path the name is in sight.
   await page.keyboard.press('Control+g')
   const path = page.getByRole('region', { name: 'Diff' }).getByTitle(LONG_PATH, { exact: true })
-  const [line, text] = [await path.boundingBox(), await path.locator('bdi').boundingBox()]
-  expect(text!.width).toBeGreaterThan(line!.width)
-  expect(text!.x + text!.width).toBeLessThanOrEqual(line!.x + line!.width + 1)
+  await eventually(async () => {
+    // At one moment, since the view still finds its width.
+    const [line, text] = await path.evaluate((line) =>
+      [line, line.querySelector('bdi')!].map((element) => {
+        const { width, right } = element.getBoundingClientRect()
+        return { width, right }
+      }),
+    )
+    expect(text!.width).toBeGreaterThan(line!.width)
+    expect(text!.right).toBeLessThanOrEqual(line!.right + 1)
+  })
   await page.keyboard.press('Control+g')
 
   // The smallest window at a zoom of 200%.

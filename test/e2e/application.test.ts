@@ -279,7 +279,11 @@ test('busy agents that refuse to end do not outlive the application', async () =
     .first()
     .click()
   await send('two')
-  await eventually(async () => expect(await busyAgents()).toHaveLength(2))
+  await eventually(async () => {
+    // The prompt comes back while the first session still makes way.
+    await app.page.keyboard.press('Enter')
+    expect(await busyAgents()).toHaveLength(2)
+  })
   const pids = await busyAgents()
   expect(app.processes()).toEqual(expect.arrayContaining(pids))
   const ended = once(app.process, 'exit')

@@ -143,6 +143,13 @@ test('every view is fit for a screen reader, and can be read in every theme', {
     expect(text!.width).toBeGreaterThan(line!.width)
     expect(text!.right).toBeLessThanOrEqual(line!.right + 1)
   })
+
+  // Panes in a low window scroll and don't cover each other.
+  await page.setViewportSize({ width: 800, height: 400 })
+  await page.keyboard.press('Control+Shift+u')
+  await page.getByRole('button', { name: 'Commit', exact: true }).click({ trial: true })
+  await page.getByRole('heading', { name: 'Review', exact: true }).click({ trial: true })
+  await page.keyboard.press('Control+Shift+u')
   await page.keyboard.press('Control+g')
 
   // The smallest window at a zoom of 200%.

@@ -20,16 +20,18 @@ export function StartError({ onRetry }: { onRetry: () => void }) {
         <pre>{error}</pre>
         <p className="muted small">{t('home.errorBanner.checkInstalled', { agent })}</p>
       </div>
-      <button type="button" onClick={onRetry}>
-        <RefreshCw />
-        {t('common.retry')}
-      </button>
-      {isOffered('settings') && (
-        <button type="button" onClick={() => setCurrentView('settings')}>
-          <Settings />
-          {t('common.settings')}
+      <span>
+        <button type="button" onClick={onRetry}>
+          <RefreshCw />
+          {t('common.retry')}
         </button>
-      )}
+        {isOffered('settings') && (
+          <button type="button" onClick={() => setCurrentView('settings')}>
+            <Settings />
+            {t('common.settings')}
+          </button>
+        )}
+      </span>
     </div>
   )
 }

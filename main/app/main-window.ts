@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { app, BrowserWindow, shell } from 'electron'
+import { appLog } from '../base/app-log'
 import { isTrustedRendererUrl, pageSource } from '../base/trusted-sender'
 import type { EditorGuard } from './editor-guard'
 import { guardPreviews, type PreviewPlace } from './preview-session'
@@ -8,6 +9,8 @@ const WINDOW_WIDTH = 1400
 const WINDOW_HEIGHT = 900
 const MIN_WINDOW_WIDTH = 800
 const MIN_WINDOW_HEIGHT = 600
+/** What ends the page again at once would do so for ever. */
+const REVIVAL_INTERVAL_MS = 60_000
 
 export interface MainWindowDeps {
   editorGuard: EditorGuard
@@ -27,6 +30,7 @@ export function bringForward(window: BrowserWindow): void {
 /** The one window, which comes and goes while the application stays. */
 export class MainWindow {
   private window: BrowserWindow | null = null
+  private revivedAt = Number.NEGATIVE_INFINITY
 
   constructor(private readonly deps: MainWindowDeps) {}
 
@@ -101,12 +105,26 @@ export class MainWindow {
     })
   }
 
+  /** The agents work on; without a page nobody would see them. */
+  private revive(window: BrowserWindow, reason: string): void {
+    appLog.error('window', "The page's process ended", reason)
+    if (performance.now() - this.revivedAt < REVIVAL_INTERVAL_MS) return
+    this.revivedAt = performance.now()
+    window.webContents.reload()
+  }
+
   private guardPage(window: BrowserWindow): void {
     const { editorGuard, previews } = this.deps
     const page = window.webContents
     // Not when a load starts: one that is cancelled leaves the edit where it is.
     page.on('did-navigate', () => editorGuard.reset())
-    page.on('render-process-gone', () => editorGuard.reset())
+    page.on('render-process-gone', (_, { reason }) => {
+      editorGuard.reset()
+      // Closing the window may end the process first.
+      setImmediate(() => {
+        if (!window.isDestroyed()) this.revive(window, reason)
+      })
+    })
     page.setWindowOpenHandler(({ url }) => {
       if (/^https?:\/\//.test(url)) void shell.openExternal(url)
       return { action: 'deny' }

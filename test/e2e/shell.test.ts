@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { chromium } from 'playwright-core'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
@@ -26,6 +27,24 @@ test('a killed browser takes the application along', async () => {
   })
   process.kill(browser!, 'SIGKILL')
   await ended
+})
+
+test('a page whose process was killed comes back', async () => {
+  const { page, browser, dataDir } = await openApp()
+  const session = await browser.newBrowserCDPSession()
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+  const crash = page.waitForEvent('crash')
+  for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
+  await crash
+  // The one that Playwright knew stays dead to it.
+  const [port, path] = readFileSync(join(dataDir, 'browser/DevToolsActivePort'), 'utf8').split('\n')
+  await eventually(async () => {
+    const again = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`)
+    const [revived] = again.contexts()[0]!.pages()
+    const parts = await revived?.locator('#root > *').count()
+    await again.close()
+    expect(parts).toBeGreaterThan(0)
+  })
 })
 
 test('the application ends with whoever started it', async () => {

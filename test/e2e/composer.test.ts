@@ -72,6 +72,13 @@ test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is o
   await keys.press('Enter')
   await queue.getByText('later').waitFor()
   await queue.getByText('Sends when the agent finishes').waitFor()
+  // What is queued scrolls in a low chat, and the message box stays above the pane below.
+  await keys.press('Control+Shift+e')
+  const tree = await page.getByRole('region', { name: 'File tree' }).boundingBox()
+  const { y, height } = (await composer.boundingBox())!
+  expect(y + height).toBeLessThan(tree!.y)
+  await keys.press('Control+Shift+e')
+  await composer.focus()
   await keys.type('faster')
   await keys.press('Control+Enter')
   await eventually(() => expect(told()).toEqual(['prompt go', 'steer faster']))

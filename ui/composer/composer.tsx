@@ -208,11 +208,13 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
 
   return (
     <div className="composer">
-      <StartError onRetry={() => void useAppStore.getState().startVell()} />
-      <AttachmentNotices />
-      <ComposerStatusBar onStop={stopTurn} />
-      <ComposerTeamTasks />
-      <WaitingPrompts onEdit={editQueued} />
+      <div className="composer-strips">
+        <StartError onRetry={() => void useAppStore.getState().startVell()} />
+        <AttachmentNotices />
+        <ComposerStatusBar onStop={stopTurn} />
+        <ComposerTeamTasks />
+        <WaitingPrompts onEdit={editQueued} />
+      </div>
       <SubagentProgress />
       <div className={`composer-box${isDropTarget ? ' composer-box-target' : ''}`}>
         {mentions.popup || slash.popup}

@@ -46,22 +46,16 @@ export function quoteGitBytes(bytes: Uint8Array): string | null {
   return hasEscape ? `"${quoted}"` : null
 }
 
-/** Reads the quoted path whose opening quote stands at `start`; `end` lies just past its closing one. */
-export function readQuotedGitPath(
+/** The bytes of the quoted path whose opening quote stands at `start`; `end` lies just past its closing one. */
+export function readQuotedGitBytes(
   text: string,
   start: number,
-): { path: string; end: number } | null {
+): { bytes: Uint8Array; end: number } | null {
   if (text[start] !== QUOTE) return null
   const bytes: number[] = []
   for (let at = start + 1; at < text.length; ) {
     const char = String.fromCodePoint(text.codePointAt(at)!)
-    if (char === QUOTE) {
-      try {
-        return { path: strictDecoder.decode(new Uint8Array(bytes)), end: at + 1 }
-      } catch {
-        return null
-      }
-    }
+    if (char === QUOTE) return { bytes: new Uint8Array(bytes), end: at + 1 }
     if (char !== BACKSLASH) {
       bytes.push(...encoder.encode(char))
       at += char.length
@@ -78,6 +72,18 @@ export function readQuotedGitPath(
     } else return null
   }
   return null
+}
+
+export function readQuotedGitPath(
+  text: string,
+  start: number,
+): { path: string; end: number } | null {
+  const quoted = readQuotedGitBytes(text, start)
+  try {
+    return quoted && { path: strictDecoder.decode(quoted.bytes), end: quoted.end }
+  } catch {
+    return null
+  }
 }
 
 /** The path that fills a whole field, as after "rename from ". */

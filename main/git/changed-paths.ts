@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { quoteGitBytes } from '../../shared/git-paths'
+import { quoteGitBytes, readQuotedGitBytes } from '../../shared/git-paths'
 import {
   type ChangedPaths,
   groupChangedPaths,
@@ -13,6 +13,24 @@ function nameOf(bytes: string): string {
   const name = Buffer.from(bytes, 'latin1')
   return isUtf8(name) ? name.toString('utf8') : (quoteGitBytes(name) ?? bytes)
 }
+
+/** What git calls the file that has this name here. */
+export function bytesOfName(name: string): Buffer {
+  const quoted = readQuotedGitBytes(name, 0)
+  return quoted?.end === name.length && !isUtf8(quoted.bytes)
+    ? Buffer.from(quoted.bytes)
+    : Buffer.from(name)
+}
+
+/** Of a command that ends each name with a zero byte. */
+export async function listNames(args: string[], cwd: string): Promise<string[]> {
+  const { stdout } = await execGit(args, cwd, { env: lookingGitEnv(), encoding: 'latin1' })
+  return stdout.split('\0').filter(Boolean).map(nameOf)
+}
+
+/** For the input of a command that reads them so. */
+export const joinNames = (names: readonly string[]): Buffer =>
+  Buffer.concat(names.flatMap((name) => [bytesOfName(name), Buffer.of(0)]))
 
 interface StatusLimits {
   timeoutMs?: number

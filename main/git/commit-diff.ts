@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gitDiffArgs } from '../../shared/git-diff'
 import type { CommitSelectionRequest } from '../../shared/types/git'
+import { joinNames } from './changed-paths'
 import { type CheckoutState, readCheckoutState } from './checkout-state'
 import { type CommitSelection, hasStagedChanges, resolveCommittablePaths } from './commit-selection'
 import { execGit, isMissingRepositoryError, lookingGitEnv, runGit } from './run-git'
@@ -50,7 +51,7 @@ async function readSelectedPathsDiff(
     const env = { ...lookingGitEnv(), GIT_INDEX_FILE: join(folder, 'index') }
     await runGit(['read-tree', state.head || '--empty'], worktreeRoot, env)
     const update = ['update-index', '--add', '--remove', '-z', '--stdin']
-    await execGit(update, worktreeRoot, { env, input: paths.map((path) => `${path}\0`).join('') })
+    await execGit(update, worktreeRoot, { env, input: joinNames(paths) })
     return await snapshotDiff(
       worktreeRoot,
       state,

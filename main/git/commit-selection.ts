@@ -1,9 +1,10 @@
 import { lstat, realpath } from 'node:fs/promises'
-import { isAbsolute, resolve } from 'node:path'
+import { isAbsolute, resolve, sep } from 'node:path'
 import { gitDiffArgs } from '../../shared/git-diff'
 import { t } from '../../shared/i18n'
 import { isPathWithin } from '../base/confinement'
-import { gitValue, lookingGitEnv, runGit } from './run-git'
+import { bytesOfName, listNames } from './changed-paths'
+import { gitValue } from './run-git'
 
 export interface CommitSelection {
   /** The checkout's top folder; the paths below start there. */
@@ -16,43 +17,44 @@ export interface CommitSelection {
 /** A folder of new files is listed by its files, save one that is a repository itself. */
 export const isFolder = (path: string): boolean => path.endsWith('/')
 
-const namesIn = (output: string) => output.split('\0').filter(Boolean)
-
 export const physicalWorktreeRoot = async (cwd: string): Promise<string> =>
   realpath(await gitValue(['rev-parse', '--show-toplevel'], cwd))
 
+const isWithin = (folder: string, worktreeRoot: string, path: string) =>
+  isPathWithin(resolve(worktreeRoot, bytesOfName(path).toString()), folder)
+
+/** Of the whole repository, as paths from the checkout's top. */
+export const stagedPaths = (cwd: string): Promise<string[]> =>
+  listNames(gitDiffArgs('--cached', '--no-renames', '--name-only', '-z'), cwd)
+
 /** What a commit of the whole workspace takes: what the user has staged, if anything. */
 export async function hasStagedChanges(cwd: string): Promise<boolean> {
-  const args = gitDiffArgs('--cached', '--no-renames', '--name-only', '-z')
-  const [output, worktreeRoot, folder] = await Promise.all([
-    runGit(args, cwd, lookingGitEnv()),
+  const [staged, worktreeRoot, folder] = await Promise.all([
+    stagedPaths(cwd),
     physicalWorktreeRoot(cwd),
     realpath(cwd),
   ])
-  const staged = namesIn(output.stdout)
-  if (staged.some((path) => !isPathWithin(resolve(worktreeRoot, path), folder))) {
+  if (staged.some((path) => !isWithin(folder, worktreeRoot, path))) {
     throw new Error(t('errors.git.stagedOutsideWorkspace'))
   }
   return staged.length > 0
 }
 
 /** Changed files below the folder that git knows, as paths from the checkout's top. */
-export async function unstagedPaths(cwd: string): Promise<string[]> {
-  const args = gitDiffArgs('--no-renames', '--name-only', '-z', '--', '.')
-  return namesIn((await runGit(args, cwd, lookingGitEnv())).stdout)
-}
+export const unstagedPaths = (cwd: string): Promise<string[]> =>
+  listNames(gitDiffArgs('--no-renames', '--name-only', '-z', '--', '.'), cwd)
 
 async function resolveSelectedPaths(cwd: string, selected: readonly string[]) {
   if (selected.length === 0) throw new Error(t('errors.git.commitSelectionEmpty'))
   const [worktreeRoot, folder] = await Promise.all([physicalWorktreeRoot(cwd), realpath(cwd)])
   const leadsOut = (path: string) =>
-    !path || isAbsolute(path) || !isPathWithin(resolve(worktreeRoot, path), folder)
+    !path || isAbsolute(path) || !isWithin(folder, worktreeRoot, path)
   if (selected.some(leadsOut)) throw new Error(t('errors.git.commitSelectionOutsideWorkspace'))
   return { worktreeRoot, selected: [...new Set(selected)] }
 }
 
-const isOnDisk = (path: string) =>
-  lstat(path).then(
+const isOnDisk = (worktreeRoot: string, path: string) =>
+  lstat(Buffer.concat([Buffer.from(worktreeRoot + sep), bytesOfName(path)])).then(
     () => true,
     () => false,
   )
@@ -68,9 +70,7 @@ export async function resolveCommittablePaths(
 ): Promise<CommitSelection> {
   const { worktreeRoot, selected } = await resolveSelectedPaths(cwd, wanted)
   const list = async (...args: string[]) =>
-    new Set(
-      namesIn((await runGit(['ls-files', '-z', ...args], worktreeRoot, lookingGitEnv())).stdout),
-    )
+    new Set(await listNames(['ls-files', '-z', ...args], worktreeRoot))
   const [known, addable] = await Promise.all([
     list('--cached'),
     chosenNewFiles.length > 0 ? list('--others', '--exclude-standard') : new Set<string>(),
@@ -85,7 +85,7 @@ export async function resolveCommittablePaths(
   const isChosen = new Set(chosenNewFiles)
   const paths: string[] = []
   for (const path of selected) {
-    const isUntracked = !known.has(path) && (await isOnDisk(resolve(worktreeRoot, path)))
+    const isUntracked = !known.has(path) && (await isOnDisk(worktreeRoot, path))
     if (isChosen.has(path) || !isUntracked) paths.push(path)
   }
   return { worktreeRoot, paths, newFiles: selected.filter((path) => isChosen.has(path)) }

@@ -1,23 +1,26 @@
 import { t } from '../../shared/i18n'
 import { MAX_COMMIT_MESSAGE_LENGTH } from '../../shared/limits'
 import type { CommitOptions, GitConveyorStatus } from '../../shared/types/git'
+import { appLog } from '../base/app-log'
+import { joinNames } from './changed-paths'
 import { type CheckoutState, readCheckoutState } from './checkout-state'
 import {
   hasStagedChanges,
   physicalWorktreeRoot,
   resolveCommittablePaths,
+  stagedPaths,
   unstagedPaths,
 } from './commit-selection'
 import { getGitConveyorStatus } from './conveyor-status'
 import { activeGitOperation } from './operation-in-progress'
-import { changeWithGit, GitCommandError } from './run-git'
+import { changeWithGit, GitCommandError, gitValue } from './run-git'
 
 const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
 
 /** Too many names would not fit a command line. */
 async function runOnPaths(command: string[], worktreeRoot: string, paths: readonly string[]) {
   const args = ['--literal-pathspecs', ...command, ...PATHS_FROM_INPUT]
-  await changeWithGit(args, worktreeRoot, paths.join('\0'))
+  await changeWithGit(args, worktreeRoot, joinNames(paths))
 }
 
 /** A failure is told without our arguments: the message among them is back in its writer's dialog. */
@@ -30,12 +33,24 @@ async function described(commit: Promise<unknown>): Promise<void> {
   }
 }
 
+/** Should it fail, the commit's own outcome still counts. */
+async function unstageAllBut(worktreeRoot: string, kept: readonly string[]): Promise<void> {
+  const isKept = new Set(kept)
+  try {
+    const others = (await stagedPaths(worktreeRoot)).filter((path) => !isKept.has(path))
+    if (others.length > 0) await runOnPaths(['reset', '--quiet'], worktreeRoot, others)
+  } catch (error) {
+    appLog.warn('git', 'Changes of a commit stayed staged', error)
+  }
+}
+
 /** Takes exactly these files as they are on disk. When git or a hook refuses, nothing has changed. */
 async function commitPaths(
   message: string,
   worktreeRoot: string,
   changed: readonly string[],
   { dirtySubmodules }: CheckoutState,
+  staged: readonly string[] = [],
 ): Promise<void> {
   const paths = changed.filter((path) => !dirtySubmodules.includes(path))
   if (paths.length === 0) {
@@ -45,7 +60,18 @@ async function commitPaths(
         : t('errors.git.noTrackedChanges'),
     )
   }
-  await described(runOnPaths(['commit', '-m', message, '--only'], worktreeRoot, paths))
+  const sparse = ['config', '--type=bool', 'core.sparseCheckout']
+  const isSparse = (await gitValue(sparse, worktreeRoot).catch(() => '')) === 'true'
+  // "--only" leaves out what else is staged, but can't take a file that a folder stands in place of.
+  // "--include" can, but passes over files outside of a sparse checkout.
+  const isOnly = staged.length > 0 || isSparse
+  const command = ['commit', '-m', message, isOnly ? '--only' : '--include']
+  await described(runOnPaths(command, worktreeRoot, paths))
+  if (!isOnly) return
+  // Of what a hook has added to the commit, such as a file that it formatted, the opposite is staged.
+  const committed = new Set(paths)
+  const kept = staged.filter((path) => !committed.has(path))
+  await unstageAllBut(worktreeRoot, kept)
 }
 
 async function commitSelectedPaths(
@@ -56,17 +82,20 @@ async function commitSelectedPaths(
 ): Promise<void> {
   const selection = await resolveCommittablePaths(cwd, options.paths, options.newFiles)
   const { worktreeRoot, paths, newFiles } = selection
-  if (newFiles.length === 0) return commitPaths(message, worktreeRoot, paths, state)
+  const staged = await stagedPaths(cwd)
+  if (newFiles.length === 0) return commitPaths(message, worktreeRoot, paths, state, staged)
   try {
     // Only made known: should all end here, they still show among the changes, as new files.
     await described(runOnPaths(['add', '--intent-to-add'], worktreeRoot, newFiles))
-    await commitPaths(message, worktreeRoot, paths, state)
+    await commitPaths(message, worktreeRoot, paths, state, staged)
   } catch (error) {
     // The commit was made after all when git is ended during its last hook. Else what was added here
     // goes, and only that: the rest of the index is the user's.
     if ((await readCheckoutState(cwd)).head === state.head) {
       const unstage = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch']
       await runOnPaths(unstage, worktreeRoot, newFiles).catch(() => {})
+      // A new file may stand in a folder that took the place of a file.
+      await unstageAllBut(worktreeRoot, staged)
     }
     throw error
   }

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { practiceGh, publishOnGithub } from '../../test/gh'
@@ -244,6 +244,42 @@ test('a hook may print more than memory holds, and end git when the commit is ma
   const failure: Error = await commitAll(dir, request).catch((error) => error)
   expect(failure.message.length).toBeLessThan(11_000)
   expect(lastFiles(dir)).toEqual(['a.txt', 'new.txt'])
+  expect(git(dir, 'status', '--porcelain')).toBe('')
+})
+
+test.each([[], ['staged']])(
+  'what a hook adds to a commit leaves nothing staged, with %s',
+  async (...staged) => {
+    const dir = repo(`formatted ${staged}`, { 'a.txt': 'a\n', staged: 's' })
+    write(dir, { 'a.txt': 'b  \n', staged: '1' })
+    for (const path of staged) git(dir, 'add', path)
+    addHook(dir, 'pre-commit', 'echo b > a.txt; echo b > log; git add a.txt log')
+    await commitAll(dir, { message: 'Formatted', paths: ['a.txt'] })
+    expect(lastFiles(dir)).toEqual(['a.txt', 'log'])
+    expect(git(dir, 'diff', '--cached', '--name-only')).toBe(staged.join())
+    expect(git(dir, 'diff', '--name-only', 'HEAD')).toBe('staged')
+  },
+)
+
+test('a folder in place of a file, and a name that is no text, keep nobody from a commit', async () => {
+  const dir = repo('odd', { tool: 'a', 'a.txt': 'a' })
+  const odd = Buffer.concat([Buffer.from(`${dir}/`), Buffer.of(0xe9)])
+  writeFileSync(odd, 'a')
+  commit(dir, 'Add it')
+  writeFileSync(odd, 'b')
+  rmSync(join(dir, 'tool'))
+  write(dir, { 'tool/new': 'n' })
+  await commitAll(dir, { message: 'All' })
+  expect(lastFiles(dir)).toEqual(['"\\351"', 'tool'])
+
+  git(dir, 'reset', '--quiet', 'HEAD~')
+  refuseCommits(dir, 'No')
+  const before = indexOf(dir)
+  const request = { message: 'x', paths: ['tool', 'tool/new', '"\\351"'], newFiles: ['tool/new'] }
+  await expect(commitAll(dir, request)).rejects.toThrow('No')
+  expect(indexOf(dir)).toBe(before)
+  addHook(dir, 'pre-commit', 'exit 0')
+  await commitAll(dir, request)
   expect(git(dir, 'status', '--porcelain')).toBe('')
 })
 

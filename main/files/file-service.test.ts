@@ -11,7 +11,7 @@ import {
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { splitGitDiff } from '../../shared/git-diff'
+import { gitDiffPaths, splitGitDiff } from '../../shared/git-diff'
 import type { FileChangeEvent, FileTreeNode } from '../../shared/types/files'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
@@ -320,18 +320,20 @@ test('a bare repository has nothing staged', async () => {
 })
 
 test('a file in conflict is among the changes, with its markers', async () => {
-  const dir = repo('conflict', { 'a.txt': 'a\n', 'b.txt': 'b\n', 'gone.txt': 'g\n' })
+  const dir = repo('conflict', { 'a.txt': 'a\n', 'b.txt': 'b\n', 'gone.txt': 'g\n', '0é': '' })
   git(dir, 'switch', '--quiet', '--create', 'theirs')
+  git(dir, 'rm', '--quiet', '0é')
   write(dir, { 'b.txt': 'theirs\n', 'gone.txt': 'theirs\n' })
   commit(dir, 'Theirs')
   git(dir, 'switch', '--quiet', 'main')
-  write(dir, { 'b.txt': 'ours\n' })
+  write(dir, { 'b.txt': 'ours\n', '0é': 'ours' })
   git(dir, 'rm', '--quiet', 'gone.txt')
   commit(dir, 'Ours')
   expect(() => git(dir, 'merge', 'theirs')).toThrow()
-  write(dir, { 'a.txt': 'changed\n' })
   const service = new FileService(dir)
-  const [a = '', b] = await patchesOf(service)
+  write(dir, { 'a.txt': 'changed\n' })
+  const [kept, a = '', b, gone] = await patchesOf(service)
+  expect([kept, gone].map((patch) => gitDiffPaths(patch!)?.newPath)).toEqual(['0é', 'gone.txt'])
   expect(a.endsWith('\n-a\n+changed\n')).toBe(true)
   expect(b).toContain('+<<<<<<< HEAD\n ours\n+=======\n+theirs\n')
   await expect(service.discardFileDiff([b!])).rejects.toThrow('cannot be discarded here')

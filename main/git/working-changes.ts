@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitDiffArgs, UNMERGED_LINE } from '../../shared/git-diff'
-import { quoteGitPath } from '../../shared/git-paths'
+import { quoteGitBytes, quoteGitPath } from '../../shared/git-paths'
 import { type Translate, t, tEnglish } from '../../shared/i18n'
 import type { GitStatusEntry, ShownChanges, Versioned } from '../../shared/types/files'
 import { appLog } from '../base/app-log'
@@ -20,7 +20,7 @@ const LIST_UNTRACKED = ['ls-files', '--others', '--exclude-standard', '-z']
 const IS_CHECKOUT = ['rev-parse', '--is-inside-work-tree']
 /** Files in conflict are compared with our side; else git writes of them in a form of its own. */
 const AS_PLAIN_DIFF = '--ours'
-const UNMERGED_NOTE = /(^|\n)\* Unmerged path [^\n]*(?:\n(diff --git [^\n]*))?/g
+const UNMERGED_NOTE = /(?<=^|\n)\* Unmerged path ([^\n]*)\n(diff --git [^\n]*\n)?/g
 const STATUS_UNCHANGED = ' '
 const STATUS_UNTRACKED = '?'
 const FILES_AT_ONCE = 16
@@ -183,6 +183,18 @@ async function readUntrackedDiffs(folder: string, pathspec: string): Promise<str
   return patches.filter((patch) => patch !== null).join('\n')
 }
 
+/** Git's note stands before the patch that it is about, or alone where our side is still on disk. */
+function markUnmerged(diff: string, encoding: BufferEncoding): string {
+  return diff.replace(UNMERGED_NOTE, (_, path: string, next = '') => {
+    const [old, now] = ['a', 'b'].map((side) => {
+      const name = `${side}/${path}`
+      return quoteGitBytes(Buffer.from(name, encoding)) ?? name
+    })
+    const header = `diff --git ${old} ${now}\n`
+    return `${header}${UNMERGED_LINE}\n${next === header ? '' : next}`
+  })
+}
+
 /**
  * Index against working tree, with the untracked files as new ones. Known files may be in any
  * encoding: only "latin1" keeps every byte of their patches.
@@ -200,11 +212,7 @@ export function readUnstagedDiff(
       readUntrackedDiffs(folder, pathspec),
     ])
     const added = encoding === 'utf8' ? untracked : Buffer.from(untracked).toString(encoding)
-    // Git's note stands before the patch that it is about.
-    const known = tracked.replace(UNMERGED_NOTE, (_, before, header) =>
-      header ? `${before}${header}\n${UNMERGED_LINE}` : '',
-    )
-    return [known, added].filter((text) => text.trim()).join('\n')
+    return [markUnmerged(tracked, encoding), added].filter((text) => text.trim()).join('\n')
   }
   // A project full of changes would seem to have none.
   return orNothing(folder, 'diff', '', read, { needsGit: !filePath })

@@ -56,6 +56,8 @@ export async function switchLocalBranch(cwd: string, branch: string): Promise<Gi
   }
   const before = await readCheckoutState(cwd)
   if (hasChanges(before)) throw new GitSwitchRefusal(t('errors.git.commitBeforeSwitch'))
+  // A file that only got other line endings is no change, but git would refuse to leave it.
+  await changeWithGit(['add', '--update', '--', ':/'], cwd).catch(() => {})
   try {
     await changeWithGit(['switch', '--no-guess', '--no-overwrite-ignore', '--', branch], cwd)
   } catch (error) {

@@ -1,3 +1,4 @@
+import { gitDiffArgs } from '../../shared/git-diff'
 import { lookingGitEnv, runGit } from './run-git'
 
 export interface CheckoutState {
@@ -27,10 +28,14 @@ const ARGS = [
 /** Blanks before the path in the row of a changed file. */
 const FIELDS_BEFORE_PATH = 8
 const DIRTY_INSIDE_ONLY = /^1 \.. S\./
+const WRITTEN_ONLY = /^1 \.M N/
 
-function parseCheckoutState(output: string): CheckoutState {
+const pathOf = (row: string) => row.split(' ').slice(FIELDS_BEFORE_PATH).join(' ')
+
+function parseCheckoutState(output: string) {
   const headers = new Map<string, string>()
   const dirtySubmodules: string[] = []
+  const written: string[] = []
   let tracked = 0
   let untracked = 0
   const fields = output.split('\0').values()
@@ -44,15 +49,16 @@ function parseCheckoutState(output: string): CheckoutState {
       // The old name of a moved file stands in a field of its own.
       if (kind === '2') fields.next()
       if (DIRTY_INSIDE_ONLY.test(field)) {
-        dirtySubmodules.push(field.split(' ').slice(FIELDS_BEFORE_PATH).join(' '))
+        dirtySubmodules.push(pathOf(field))
       } else tracked++
+      if (WRITTEN_ONLY.test(field)) written.push(pathOf(field))
     }
   }
   const head = headers.get('branch.oid') ?? ''
   const branch = headers.get('branch.head') ?? ''
   const counts = headers.get('branch.ab')
   const [ahead = 0, behind = 0] = counts?.split(' ').map((count) => Math.abs(Number(count))) ?? []
-  return {
+  const state: CheckoutState = {
     branch: branch === '(detached)' ? null : branch,
     head: head === '(initial)' ? '' : head,
     hasUpstream: counts !== undefined,
@@ -62,9 +68,23 @@ function parseCheckoutState(output: string): CheckoutState {
     dirtyTrackedFiles: tracked,
     dirtySubmodules,
   }
+  return { state, written }
+}
+
+/** Git also names files that got other line endings, which it evens out: nothing of them is to commit. */
+async function countUnchanged(cwd: string, written: readonly string[]): Promise<number> {
+  if (written.length === 0) return 0
+  const args = gitDiffArgs('--no-renames', '--name-only', '-z')
+  const changed = new Set((await runGit(args, cwd, lookingGitEnv())).stdout.split('\0'))
+  return written.filter((path) => !changed.has(path)).length
 }
 
 /** All that one look at the checkout tells. */
 export async function readCheckoutState(cwd: string): Promise<CheckoutState> {
-  return parseCheckoutState((await runGit(ARGS, cwd, lookingGitEnv())).stdout)
+  const { stdout } = await runGit(ARGS, cwd, lookingGitEnv())
+  const { state, written } = parseCheckoutState(stdout)
+  const unchanged = await countUnchanged(cwd, written)
+  state.dirtyFiles -= unchanged
+  state.dirtyTrackedFiles -= unchanged
+  return state
 }

@@ -283,6 +283,20 @@ test('a folder in place of a file, and a name that is no text, keep nobody from 
   expect(git(dir, 'status', '--porcelain')).toBe('')
 })
 
+test('a file that merely got other line endings holds nothing up', async () => {
+  const { dir } = published('endings')
+  git(dir, 'switch', '--quiet', '--create', 'topic')
+  write(dir, { 'a.txt': 'topic\n' })
+  commit(dir, 'Topic')
+  git(dir, 'config', 'core.autocrlf', 'true')
+  write(dir, { 'a.txt': 'topic\r\n', 'b.txt': 'changed\n' })
+  expect(git(dir, 'status', '--porcelain')).toBe('M a.txt\n M b.txt')
+  expect(await getGitConveyorStatus(dir)).toMatchObject({ dirtyFiles: 1, dirtyTrackedFiles: 1 })
+  await commitAll(dir, { message: 'Change' })
+  await pushBranch(dir)
+  expect((await switchLocalBranch(dir, 'main')).branch).toBe('main')
+})
+
 test('to look at a repository runs no program that it names', async () => {
   const dir = repo('trap', { 'a.txt': 'a\n' })
   write(dir, { 'a.txt': 'b\n', 'trap.sh': '#!/bin/sh\ntouch sprung\ncat "$1"\n' })

@@ -47,7 +47,8 @@ async function readRemoteSettings(cwd: string): Promise<(key: string) => string 
 }
 
 async function recordedDefaultBranch(cwd: string, remote: string): Promise<string | null> {
-  const args = ['symbolic-ref', '--quiet', `refs/remotes/${remote}/HEAD`]
+  // Says nothing of a branch that is gone, as after the remote has given it another name.
+  const args = ['for-each-ref', '--format=%(symref)', `refs/remotes/${remote}/HEAD`]
   const ref = await gitValue(args, cwd).catch(() => '')
   const own = `refs/remotes/${remote}/`
   return ref.startsWith(own) ? ref.slice(own.length) : null

@@ -69,6 +69,8 @@ test('a repository from its first moment to a detached head', async () => {
     branch: 'main',
     status: '?? a.txt\n?? sub/b.txt',
   })
+  const tree = { sourceCwd: dir, targetPath: path('too-early'), branch: 'early' }
+  await expect(createGitWorktree(tree)).rejects.toThrow('has no commit yet')
   const head = commit(dir, 'One')
   git(dir, 'checkout', '--quiet', '--detach')
   expect(await inspectGitRepository(dir)).toEqual({ repoRoot: dir, head, branch: null, status: '' })

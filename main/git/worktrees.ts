@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { t } from '../../shared/i18n'
 import { changeWithGit, hasCommit, runGit } from './run-git'
 import { findWorktreeLosses } from './worktree-losses'
 
@@ -75,6 +76,7 @@ interface NewWorktree {
 /** A new branch at the source checkout's commit; its uncommitted changes stay where they are. */
 export async function createGitWorktree(worktree: NewWorktree): Promise<void> {
   const { sourceCwd, targetPath, branch } = worktree
+  if (!(await hasCommit(sourceCwd, 'HEAD'))) throw new Error(t('errors.git.noCommitYet'))
   const hadFolder = existsSync(targetPath)
   const hadBranch = await hasCommit(sourceCwd, `refs/heads/${branch}`)
   await mkdir(dirname(targetPath), { recursive: true })

@@ -87,8 +87,16 @@ test('what fails in one repository stops no other, and a retry completes and lin
 })
 
 test('nothing is committed on the base branch, whatever it is called', async () => {
-  const repos = await startTask('inPlace', 'known', 'unknown', 'tracked', 'offline', 'clean')
-  const [known, unknown, tracked, offline, clean] = repos.map(({ workPath }) => workPath)
+  const repos = await startTask(
+    'inPlace',
+    'known',
+    'unknown',
+    'tracked',
+    'offline',
+    'clean',
+    'renamed',
+  )
+  const [known, unknown, tracked, offline, clean, renamed] = repos.map(({ workPath }) => workPath)
   for (const [index, dir] of [unknown!, tracked!].entries()) {
     // "main" is there as well, so that a guess would go wrong.
     git(dir, 'switch', '--quiet', '--create', 'develop')
@@ -99,7 +107,11 @@ test('nothing is committed on the base branch, whatever it is called', async () 
   git(tracked!, 'switch', '--quiet', '--create', 'topic', '--track', 'origin/develop')
   git(offline!, 'switch', '--quiet', '--create', 'topic')
   rmSync(path(`task-${tests}`, 'offline.git'), { recursive: true })
-  for (const dir of [known!, unknown!, tracked!, offline!]) write(dir, { a: 'new\n' })
+  git(renamed!, 'remote', 'set-head', 'origin', 'main')
+  git(path(`task-${tests}`, 'renamed.git'), 'branch', '--move', 'main', 'trunk')
+  git(renamed!, 'fetch', '--quiet', '--prune')
+  git(renamed!, 'switch', '--quiet', '--create', 'trunk', '--track', 'origin/trunk')
+  for (const dir of [known!, unknown!, tracked!, offline!, renamed!]) write(dir, { a: 'new\n' })
   const heads = () => repos.map(({ workPath }) => git(workPath, 'rev-parse', 'HEAD'))
   const before = heads()
   const { repos: results } = await shipLinkedTask(repos, REQUEST)
@@ -108,6 +120,7 @@ test('nothing is committed on the base branch, whatever it is called', async () 
     { failedStep: 'commit', error: expect.stringContaining('on the base branch develop') },
     { failedStep: 'commit', error: expect.stringContaining('git ls-remote') },
     { name: 'clean', outcome: 'unchanged' },
+    { failedStep: 'commit', error: expect.stringContaining('on the base branch trunk') },
     { failedStep: 'commit', error: expect.stringContaining('on the base branch main') },
   ])
   expect(heads()).toEqual(before)

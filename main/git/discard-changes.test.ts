@@ -11,9 +11,17 @@ import { readUnstagedDiff } from './working-changes'
 const { git, path, repo, write } = gitSandbox()
 
 test('a discard that git gives up half way leaves every file as it was', async () => {
-  const dir = repo('half', { 'a.txt': 'a\n', 'b.txt': 'b\n', 'c.txt': 'c\n', 'd/e.txt': 'e\n' })
+  const dir = repo('half', {
+    'a.txt': 'a\n',
+    'b.txt': 'b\n',
+    'c.txt': 'c\n',
+    'd/e.txt': 'e\n',
+    a: 'a',
+  })
   write(dir, { 'a.txt': 'my a\n', 'b.txt': 'my b\n', 'd/e.txt': 'my e\n', 'd/new.txt': 'new\n' })
   rmSync(join(dir, 'c.txt'))
+  rmSync(join(dir, 'a'))
+  write(dir, { 'a/new': 'in a folder\n' })
   // By then git has removed all files, and written the first of them.
   write(dir, { '.git/info/attributes': 'b.txt filter=broken\n' })
   git(dir, 'config', 'filter.broken.required', 'true')
@@ -21,11 +29,11 @@ test('a discard that git gives up half way leaves every file as it was', async (
   git(dir, 'config', 'filter.broken.smudge', 'false')
 
   const patches = splitGitDiff(await readUnstagedDiff(dir))
-  expect(patches).toHaveLength(5)
+  expect(patches).toHaveLength(7)
   await expect(discardPatches(dir, patches)).rejects.toThrow('Git could not discard')
   const read = (name: string) => readFileSync(path('half', name), 'utf8')
-  expect(['a.txt', 'b.txt', 'd/e.txt', 'd/new.txt'].map(read)).toEqual([
-    ...['my a\n', 'my b\n', 'my e\n', 'new\n'],
+  expect(['a.txt', 'b.txt', 'd/e.txt', 'd/new.txt', 'a/new'].map(read)).toEqual([
+    ...['my a\n', 'my b\n', 'my e\n', 'new\n', 'in a folder\n'],
   ])
   expect(existsSync(join(dir, 'c.txt'))).toBe(false)
 

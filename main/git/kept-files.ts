@@ -1,7 +1,7 @@
 import { copyFile, link, mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { appLog } from '../base/app-log'
-import { isMissing } from '../base/exists'
+import { isFolder, isMissing } from '../base/exists'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
 
 const FILES_AT_ONCE = 16
@@ -11,14 +11,14 @@ async function keep(path: string, kept: string): Promise<boolean> {
   try {
     await link(path, kept)
   } catch (error) {
-    if (isMissing(error)) return false
+    // A folder may stand where the work is to write a file.
+    if (isMissing(error) || (await isFolder(path))) return false
     await copyFile(path, kept)
   }
   return true
 }
 
-async function putBack(path: string, kept: string, existed: boolean): Promise<void> {
-  if (!existed) return rm(path, { force: true })
+async function putBack(path: string, kept: string): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   await rename(kept, path)
 }
@@ -46,10 +46,18 @@ export async function withKeptFiles(
   try {
     await work()
   } catch (error) {
-    await forEach((path, kept, index) => putBack(path, kept, existed[index]!)).catch((cause) => {
+    try {
+      // First what is new, which may stand in the place of a folder.
+      await forEach(async (path, _, index) => {
+        if (!existed[index] && !(await isFolder(path))) await rm(path, { force: true })
+      })
+      await forEach(async (path, kept, index) => {
+        if (existed[index]) await putBack(path, kept)
+      })
+    } catch (cause) {
       appLog.error('git', `Files could not be put back and were kept in ${folder}`, cause)
       throw cause
-    })
+    }
     await forget()
     throw error
   }

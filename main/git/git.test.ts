@@ -44,6 +44,14 @@ test.each([
   expect(describeGitFailure(['x', '-y'], stdout, stderr)).toBe(message)
 })
 
+test('no program of git asks its questions in a terminal that nobody sees', async () => {
+  vi.stubEnv('GPG_TTY', '/dev/pts/7')
+  vi.stubEnv('GIT_TERMINAL_PROMPT', '1')
+  const args = ['-c', 'alias.show-env=!echo "[$GPG_TTY] $GIT_TERMINAL_PROMPT"', 'show-env']
+  expect((await runGit(args, repo('asking'))).stdout).toBe('[] 0\n')
+  vi.unstubAllEnvs()
+})
+
 test('a run that takes too long is named without its credentials', async () => {
   const args = ['-c', 'alias.wait=!sleep 30 #', 'wait', 'https://me:secret@host/repo']
   const run = execGit(args, repo('slow'), { timeoutMs: 50 })

@@ -30,8 +30,13 @@ export function forgetCallersRepository(env: NodeJS.ProcessEnv): void {
   for (const name of CALLERS_REPOSITORY) delete env[name]
 }
 
+/**
+ * Nobody sees a question in the terminal that we were started from: without one, git says what is
+ * missing, and a signing program asks in a window of its own or gives up.
+ */
 function gitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
-  return { ...base, ...GIT_LOCALE_ENV }
+  const { GPG_TTY: _, ...env } = base
+  return { ...env, ...GIT_LOCALE_ENV, GIT_TERMINAL_PROMPT: '0' }
 }
 
 /**

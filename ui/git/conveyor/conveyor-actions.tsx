@@ -63,6 +63,8 @@ export function GitConveyorActions(props: ConveyorActionsProps) {
     if (!dialog && canAct && offered.commitPush) conveyor.openCommit(true)
   })
 
+  const detached = status && !status.branch ? t('errors.git.detachedHeadCommit') : null
+
   const icon = (kinds: ActionKind[], shown: ReactNode) =>
     busy && kinds.includes(busy) ? <LoaderCircle className="spinning" /> : shown
   const changed = selection?.files ?? status?.dirtyFiles ?? 0
@@ -87,7 +89,7 @@ export function GitConveyorActions(props: ConveyorActionsProps) {
             type="button"
             title={
               offered.commit
-                ? t('conveyor.commitButtonTitle')
+                ? (detached ?? t('conveyor.commitButtonTitle'))
                 : t('errors.git.submoduleChanges', { paths: committable.join(', ') })
             }
             disabled={!canAct || !offered.commit}
@@ -100,7 +102,7 @@ export function GitConveyorActions(props: ConveyorActionsProps) {
         {offered.commitPush && (
           <button
             type="button"
-            title={t('conveyor.commitAndPushTitle')}
+            title={detached ?? t('conveyor.commitAndPushTitle')}
             disabled={!canAct}
             onClick={() => conveyor.openCommit(true)}
           >

@@ -6,7 +6,7 @@ import type {
   VellStatus,
 } from '../../../shared/types/agent'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
-import { messageOf } from '../../../shared/values'
+import { formatIpcError } from '../../failures'
 import { requestSwitch } from '../sessions/switch'
 import { shownSession } from '../shown/identity'
 import { whileShown, whileUserStays } from '../shown/questions'
@@ -44,7 +44,7 @@ let pendingOpen: Promise<boolean> | null = null
 
 export const createAgentSlice: Slice<AgentSlice> = (set, get) => {
   const fail = (error: unknown) =>
-    set({ vellStatus: 'error', vellStartupPhase: null, vellError: messageOf(error) })
+    set({ vellStatus: 'error', vellStartupPhase: null, vellError: formatIpcError(error) })
 
   const refreshSession = async (isCurrent: () => boolean) => {
     const { refreshSessionState, refreshSessionStats, refreshSessionList } = get()

@@ -1,6 +1,6 @@
 import type { PermissionMode } from '../../../shared/types/permissions'
-import { isRecord, messageOf } from '../../../shared/values'
-import { expectSuccess } from '../../failures'
+import { isRecord } from '../../../shared/values'
+import { expectSuccess, formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { addFailure } from '../chat/messages'
 import { whileShown } from '../shown/questions'
@@ -50,7 +50,8 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
         set({ composerFocusRequested: true })
         expectSuccess(await window.vellDesktop.model.set(provider, modelId))
       } catch (error) {
-        if (isShown()) addFailure(get, t('store.messages.modelError', { detail: messageOf(error) }))
+        if (isShown())
+          addFailure(get, t('store.messages.modelError', { detail: formatIpcError(error) }))
         return
       }
       try {

@@ -6,7 +6,6 @@ import {
   reportsNoAgentRun,
   reportsPromptOutcome,
 } from '../../../shared/prompt-outcome'
-import { messageOf } from '../../../shared/values'
 import { expectSuccess, formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { generateId } from '../../ids'
@@ -105,7 +104,7 @@ async function steer(
     expectSuccess(await whileSteering(prompt.message, reply))
   } catch (error) {
     consumeLocalEcho(prompt.message)
-    reportFailure(get, prompt, workspaceId, isTarget, messageOf(error))
+    reportFailure(get, prompt, workspaceId, isTarget, formatIpcError(error))
   }
 }
 
@@ -147,7 +146,7 @@ async function startTurn(
     consumeLocalEcho(text)
     const wasRestarting = formatIpcError(error) === t('errors.vell.processNotRunning')
     if (isTarget() && wasRestarting && get().vellStatus !== 'running') return false
-    reportFailure(get, prompt, workspaceId, isTarget, messageOf(error))
+    reportFailure(get, prompt, workspaceId, isTarget, formatIpcError(error))
     if (isTarget()) {
       set({ isStreaming: false })
       if (!fate.isSettled()) forgetPrompt({ isUnread: !fate.hasRun() })

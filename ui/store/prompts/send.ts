@@ -1,5 +1,4 @@
-import { messageOf } from '../../../shared/values'
-import { expectSuccess } from '../../failures'
+import { expectSuccess, formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { draftOfPrompt, type SendPromptOptions } from '../../model/prompts/compose-prompt'
 import { addFailure } from '../chat/messages'
@@ -53,6 +52,6 @@ async function sendToTurn(
     expectSuccess(await window.vellDesktop.commands[command](message))
   } catch (error) {
     consumeLocalEcho(message)
-    addFailure(get, t(failure, { detail: messageOf(error) }))
+    addFailure(get, t(failure, { detail: formatIpcError(error) }))
   }
 }

@@ -1,6 +1,6 @@
 import { sessionPreview, truncateTitle } from '../../../shared/session-preview'
 import type { ForkPoint } from '../../../shared/types/sessions'
-import { messageOf } from '../../../shared/values'
+import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { draftOfPrompt, imagesOf } from '../../model/prompts/compose-prompt'
 import { forkPointForUserMessage, normalizeForkMessages } from '../../model/sessions/fork-points'
@@ -156,7 +156,7 @@ async function forkBefore(
     return true
   } catch (error) {
     if (isStaying()) {
-      addFailure(get, t('store.messages.editResendError', { detail: messageOf(error) }))
+      addFailure(get, t('store.messages.editResendError', { detail: formatIpcError(error) }))
     }
     return false
   }

@@ -6,7 +6,7 @@ import type {
   SessionListEntry,
   SessionTagMap,
 } from '../../../shared/types/sessions'
-import { messageOf } from '../../../shared/values'
+import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { addFailure } from '../chat/messages'
 import { shownSession } from '../shown/identity'
@@ -110,14 +110,14 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
       try {
         set({ archivedSessions: bySession(await window.vellDesktop.session.archive(sessionId)) })
       } catch (error) {
-        addFailure(get, t('store.messages.archiveError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.archiveError', { detail: formatIpcError(error) }))
       }
     },
     unarchiveSession: async (sessionId) => {
       try {
         set({ archivedSessions: bySession(await window.vellDesktop.session.unarchive(sessionId)) })
       } catch (error) {
-        addFailure(get, t('store.messages.unarchiveError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.unarchiveError', { detail: formatIpcError(error) }))
       }
     },
     toggleShowArchived: () => set(({ showArchived }) => ({ showArchived: !showArchived })),
@@ -140,7 +140,7 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
         }
         return result
       } catch (error) {
-        const detail = messageOf(error)
+        const detail = formatIpcError(error)
         addFailure(get, t('store.messages.deleteError', { detail }))
         return { ok: false, method: 'unlink', error: detail, replacementSessionPath: null }
       }

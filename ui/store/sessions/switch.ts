@@ -1,6 +1,5 @@
 import { isWorking } from '../../../shared/agent-activity'
-import { messageOf } from '../../../shared/values'
-import { inBackground, refusalOf } from '../../failures'
+import { formatIpcError, inBackground, refusalOf } from '../../failures'
 import { t } from '../../i18n'
 import { addFailure } from '../chat/messages'
 import { shownWorkspaceId } from '../prompts/composer'
@@ -121,6 +120,6 @@ async function showSession(
     if (isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
     scheduleSessionListRefresh(get)
   } catch (error) {
-    if (isWanted()) fail(t('store.messages.switchSessionError', { detail: messageOf(error) }))
+    if (isWanted()) fail(t('store.messages.switchSessionError', { detail: formatIpcError(error) }))
   }
 }

@@ -1,7 +1,6 @@
 import { isBusy } from '../../../shared/agent-activity'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
-import { messageOf } from '../../../shared/values'
-import { refusalOf } from '../../failures'
+import { formatIpcError, refusalOf } from '../../failures'
 import { t } from '../../i18n'
 import { addFailure } from '../chat/messages'
 import { leaveChat } from '../shown/leave-chat'
@@ -54,7 +53,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
       scheduleSessionListRefresh(get)
     } catch (error) {
       if (!isCurrent()) return
-      addFailure(get, t('store.messages.newSessionError', { detail: messageOf(error) }))
+      addFailure(get, t('store.messages.newSessionError', { detail: formatIpcError(error) }))
       resumeLoading(set, get)
     }
   },
@@ -83,7 +82,7 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
       if (wasShown && isStaying()) await showNextTab(set, get, closed.replacementSessionPath)
       await get().refreshSessionList()
     } catch (error) {
-      addFailure(get, t('store.messages.closeSessionError', { detail: messageOf(error) }))
+      addFailure(get, t('store.messages.closeSessionError', { detail: formatIpcError(error) }))
     }
   },
   handleSessionRuntime: (runtime) => followRuntime(set, get, runtime),

@@ -1,5 +1,5 @@
 import { cutText } from '../../../shared/cut-text'
-import { messageOf } from '../../../shared/values'
+import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { addFailure, addNotice } from '../chat/messages'
 import { scheduleSessionListRefresh } from '../shown/list'
@@ -43,7 +43,7 @@ export async function launchTask(
     return true
   } catch (error) {
     if (isCurrent()) {
-      addFailure(get, t('store.messages.taskLaunchError', { detail: messageOf(error) }))
+      addFailure(get, t('store.messages.taskLaunchError', { detail: formatIpcError(error) }))
       resumeLoading(set, get)
     }
     return false

@@ -4,7 +4,7 @@ import type {
   ModelsFileInfo,
   ModelsReadResult,
 } from '../../../shared/types/extensions'
-import { messageOf } from '../../../shared/values'
+import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import {
   type CustomProviderRow,
@@ -67,7 +67,7 @@ export const createModelFilesSlice: Slice<ModelFilesSlice> = (set, get) => ({
       })
     } catch (error) {
       if (!isLatest()) return
-      set({ customModels: null, customModelsError: messageOf(error), customModelsFile: null })
+      set({ customModels: null, customModelsError: formatIpcError(error), customModelsFile: null })
     }
   },
   saveCustomModels: async ({ location, basis, rows }) => {
@@ -112,7 +112,7 @@ export const createModelFilesSlice: Slice<ModelFilesSlice> = (set, get) => ({
           : { builtinModels: null, builtinModelsError: report.error },
       )
     } catch (error) {
-      settle({ builtinModels: null, builtinModelsError: messageOf(error) })
+      settle({ builtinModels: null, builtinModelsError: formatIpcError(error) })
     }
   },
 })

@@ -1,6 +1,5 @@
 import { isWorking } from '../../../shared/agent-activity'
-import { messageOf } from '../../../shared/values'
-import { inBackground } from '../../failures'
+import { formatIpcError, inBackground } from '../../failures'
 import { t } from '../../i18n'
 import { workspaceHasLiveVell } from '../agent/process'
 import { addFailure } from '../chat/messages'
@@ -68,7 +67,7 @@ export async function showWorkspace(
     // First, while the composer still stands there: on leaving it saves its text over any other.
     if (isLatest() || get().awaitedWorkspaceId !== id) returnQueuedFor(get, id)
     if (isLatest()) set({ awaitedWorkspaceId: null })
-    addFailure(get, t('store.messages.switchWorkspaceError', { detail: messageOf(error) }))
+    addFailure(get, t('store.messages.switchWorkspaceError', { detail: formatIpcError(error) }))
     return false
   }
 }

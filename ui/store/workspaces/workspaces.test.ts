@@ -121,7 +121,7 @@ describe('activating a workspace', () => {
     const activated = get().activateWorkspace('w2')
     await eventually(() => expect(composerWorkspaceId(get())).toBe('w2'))
     get().queuePrompt('w2', 'for w2', [])
-    fail(new Error('gone'))
+    fail(new Error("Error invoking remote method 'workspace:set-active': Error: gone"))
     expect(await activated).toBe(false)
     expect(contents()).toContain('system: Switch workspace error: gone')
     expect(get().sendQueues).toEqual({})

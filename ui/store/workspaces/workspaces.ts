@@ -1,6 +1,6 @@
 import type { LinkedTaskOptions } from '../../../shared/types/git'
 import type { Workspace } from '../../../shared/types/workspace'
-import { messageOf } from '../../../shared/values'
+import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
 import { workspaceOn } from '../../model/workspaces/workspace-on'
@@ -71,7 +71,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         addNotice(get, t('store.messages.tabFromLastCommit'))
       }
     } catch (error) {
-      const detail = messageOf(error)
+      const detail = formatIpcError(error)
       addNotice(
         get,
         /not a git repository/i.test(detail)
@@ -110,7 +110,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         await adoptMainSideActivation(set, get, previousId)
         return workspace
       } catch (error) {
-        addFailure(get, t('store.messages.createWorkspaceError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.createWorkspaceError', { detail: formatIpcError(error) }))
         return undefined
       }
     },
@@ -138,7 +138,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         await window.vellDesktop.linkedTask.addRepo(activeWorkspace.id, folder)
         await get().loadWorkspaces()
       } catch (error) {
-        addFailure(get, t('store.messages.addRepositoryError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.addRepositoryError', { detail: formatIpcError(error) }))
       }
     },
     openFolderAsWorkspace: async (folder) => {
@@ -161,7 +161,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         set({ currentView: 'chat' })
         return true
       } catch (error) {
-        addFailure(get, t('store.messages.openFolderError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.openFolderError', { detail: formatIpcError(error) }))
         return false
       }
     },
@@ -194,7 +194,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
           addNotice(get, t('store.messages.tabClosedWorktreePreserved', { path }))
         }
       } catch (error) {
-        addFailure(get, t('store.messages.removeWorkspaceError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.removeWorkspaceError', { detail: formatIpcError(error) }))
       }
     },
     renameWorkspace: async (workspaceId, name) => {
@@ -233,7 +233,7 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         set({ previewTarget: null, editorDirty: false })
         if (needsRestart) await get().restartVell()
       } catch (error) {
-        addFailure(get, t('store.messages.changeFolderError', { detail: messageOf(error) }))
+        addFailure(get, t('store.messages.changeFolderError', { detail: formatIpcError(error) }))
       }
     },
     reorderProjectTab: (sourceId, targetId, placement) => {

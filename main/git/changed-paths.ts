@@ -6,7 +6,7 @@ import {
   type PorcelainEntry,
   parsePorcelainZEntries,
 } from '../../shared/git-status'
-import { execGit, lookingGitEnv } from './run-git'
+import { changeWithGit, execGit, lookingGitEnv } from './run-git'
 
 /** A name that is no UTF-8 is told as git prints it: two such names would else read alike. */
 function nameOf(bytes: string): string {
@@ -31,6 +31,18 @@ export async function listNames(args: string[], cwd: string): Promise<string[]> 
 /** For the input of a command that reads them so. */
 export const joinNames = (names: readonly string[]): Buffer =>
   Buffer.concat(names.flatMap((name) => [bytesOfName(name), Buffer.of(0)]))
+
+const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
+
+/** Changes these alone. Too many names would not fit a command line. */
+export async function runOnPaths(
+  command: string[],
+  worktreeRoot: string,
+  paths: readonly string[],
+) {
+  const args = ['--literal-pathspecs', ...command, ...PATHS_FROM_INPUT]
+  await changeWithGit(args, worktreeRoot, joinNames(paths))
+}
 
 interface StatusLimits {
   timeoutMs?: number

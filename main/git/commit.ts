@@ -2,7 +2,7 @@ import { t } from '../../shared/i18n'
 import { MAX_COMMIT_MESSAGE_LENGTH } from '../../shared/limits'
 import type { CommitOptions, GitConveyorStatus } from '../../shared/types/git'
 import { appLog } from '../base/app-log'
-import { joinNames } from './changed-paths'
+import { runOnPaths } from './changed-paths'
 import { type CheckoutState, readCheckoutState } from './checkout-state'
 import {
   hasStagedChanges,
@@ -14,14 +14,6 @@ import {
 import { getGitConveyorStatus } from './conveyor-status'
 import { activeGitOperation } from './operation-in-progress'
 import { changeWithGit, GitCommandError, gitValue } from './run-git'
-
-const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
-
-/** Too many names would not fit a command line. */
-async function runOnPaths(command: string[], worktreeRoot: string, paths: readonly string[]) {
-  const args = ['--literal-pathspecs', ...command, ...PATHS_FROM_INPUT]
-  await changeWithGit(args, worktreeRoot, joinNames(paths))
-}
 
 /** A failure is told without our arguments: the message among them is back in its writer's dialog. */
 async function described(commit: Promise<unknown>): Promise<void> {

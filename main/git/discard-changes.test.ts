@@ -43,6 +43,15 @@ test('a discard that git gives up half way leaves every file as it was', async (
   expect(readdirSync(join(dir, '.git')).filter((name) => name.startsWith('vell'))).toEqual([])
 })
 
+test('new files that git was only told of leave nothing behind', async () => {
+  const dir = repo('announced', { 'a.txt': 'a\nb\nc\n' })
+  rmSync(join(dir, 'a.txt'))
+  write(dir, { 'moved.txt': 'a\nb\nc\n', empty: '', 'new.txt': 'n\n', 'unknown.txt': 'u\n' })
+  git(dir, 'add', '--intent-to-add', 'moved.txt', 'empty', 'new.txt')
+  await discardPatches(dir, splitGitDiff(await readUnstagedDiff(dir)))
+  expect(git(dir, 'status', '--porcelain')).toBe('')
+})
+
 const latin1 = (text: string) => Buffer.from(text, 'latin1')
 
 test.each([

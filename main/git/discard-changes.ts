@@ -1,10 +1,17 @@
 import { realpath } from 'node:fs/promises'
 import { isAbsolute, relative, resolve } from 'node:path'
-import { canDiscardGitPatch, gitDiffPaths, splitGitDiff } from '../../shared/git-diff'
+import {
+  canDiscardGitPatch,
+  type GitDiffPaths,
+  gitDiffPaths,
+  splitGitDiff,
+} from '../../shared/git-diff'
 import { t } from '../../shared/i18n'
+import { appLog } from '../base/app-log'
 import { resolveInsideWorkspace } from '../base/confinement'
 import { endsWithApp } from '../base/lifetime'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
+import { runOnPaths } from './changed-paths'
 import { physicalWorktreeRoot } from './commit-selection'
 import { withKeptFiles } from './kept-files'
 import { changeWithGit, execGit, gitValue } from './run-git'
@@ -38,6 +45,13 @@ async function readCurrentPatches(folder: string): Promise<Map<string, Buffer>> 
   )
 }
 
+/**
+ * A new file that is only announced to git (`git add --intent-to-add`), by its patch: of one that git
+ * doesn't know we write the patch, without an id of its content.
+ */
+const isAnnounced = (patch: string, { oldPath, newPath }: GitDiffPaths) =>
+  oldPath !== newPath || /^.*\nnew file mode .*\n(?!index 0+\.\.0+\n)/.test(patch)
+
 /** Takes reviewed changes back, all of them or none; what is staged or committed stays. */
 export async function discardPatches(folder: string, patches: readonly string[]): Promise<void> {
   const wanted = new Set(patches)
@@ -48,9 +62,11 @@ export async function discardPatches(folder: string, patches: readonly string[])
   const topFolder = await physicalWorktreeRoot(folder)
   const realFolder = await realpath(folder)
   const files = new Set<string>()
+  const announced: string[] = []
   for (const patch of patches) {
     const paths = gitDiffPaths(patch)
     if (!paths || !canDiscardGitPatch(patch)) throw new Error(t('diff.discard.unsupported'))
+    if (isAnnounced(patch, paths)) announced.push(paths.newPath)
     for (const path of [paths.oldPath, paths.newPath]) {
       if (!isPlainRepositoryPath(path)) throw new Error(t('diff.discard.unsupported'))
       files.add(resolve(topFolder, path))
@@ -73,5 +89,12 @@ export async function discardPatches(folder: string, patches: readonly string[])
     await work.finally(ended)
   } catch (cause) {
     throw new Error(t('diff.discard.failed'), { cause })
+  }
+  // Else they would count as deleted, which nobody could commit or take back.
+  if (announced.length > 0) {
+    const forget = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch']
+    await runOnPaths(forget, topFolder, announced).catch((error) => {
+      appLog.warn('git', 'Discarded new files stayed announced', error)
+    })
   }
 }

@@ -22,7 +22,7 @@ const firstLine = (text: string) => text.slice(0, text.indexOf('\n'))
 
 /** One entry a file. Its lines are only counted; they are read when they are drawn. */
 export function parseDiff(diffText: string): DiffFile[] {
-  return splitGitDiff(diffText).map((patch) => {
+  const files = splitGitDiff(diffText).map((patch) => {
     const paths = gitDiffPaths(patch)
     const index = indexLines(patch)
     const header = patch.slice(0, index.headerLength)
@@ -36,6 +36,11 @@ export function parseDiff(diffText: string): DiffFile[] {
       ...index,
     }
   })
+  // A file that became a link has two patches, and neither can be taken back alone.
+  const fixed = new Set(files.filter(({ canDiscard }) => !canDiscard).map(({ label }) => label))
+  return files.map((file) =>
+    file.canDiscard && fixed.has(file.label) ? { ...file, canDiscard: false } : file,
+  )
 }
 
 export interface DiffCommitSelection {

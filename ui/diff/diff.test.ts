@@ -52,6 +52,16 @@ test('a diff becomes files with their lines, read as they stand in the hunks', (
   expect(parseDiff(' \n')).toEqual([])
 })
 
+test('a link that became a file is not taken back by half', () => {
+  const files = parseDiff(
+    [
+      `${header('a')}deleted file mode 120000\n--- a/a\n+++ /dev/null\n@@ -1 +0,0 @@\n-b\n`,
+      `${header('a')}new file mode 100644\n--- /dev/null\n+++ b/a\n@@ -0,0 +1 @@\n+b\n`,
+    ].join(''),
+  )
+  expect(files.map(({ canDiscard }) => canDiscard)).toEqual([false, false])
+})
+
 test('any part of a long file is found', () => {
   const body = Array.from({ length: 1000 }, (_, line) => `-${line}\n+${line}!\n`).join('')
   const [file] = parseDiff(`${header('long')}@@ -5,1000 +7,1000 @@\n${body}`)

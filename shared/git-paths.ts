@@ -28,7 +28,10 @@ const encoder = new TextEncoder()
 const strictDecoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 
 /** The path as git prints it: bare where no byte needs an escape. */
-export const quoteGitPath = (path: string): string => quoteGitBytes(encoder.encode(path)) ?? path
+export function quoteGitPath(path: string | Uint8Array): string {
+  const bytes = typeof path === 'string' ? encoder.encode(path) : path
+  return quoteGitBytes(bytes) ?? strictDecoder.decode(bytes)
+}
 
 /** Null where no byte needs an escape. */
 export function quoteGitBytes(bytes: Uint8Array): string | null {

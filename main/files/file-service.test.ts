@@ -311,7 +311,10 @@ test('changes are taken back in a folder whose name ends in a blank', async () =
 test('new files whose names are no text are told apart', async () => {
   const dir = repo('bytes', { a: '' })
   for (const byte of [0xe8, 0xe9]) writeFileSync(Buffer.from([...Buffer.from(`${dir}/`), byte]), '')
-  expect([...(await new FileService(dir).getGitStatus()).keys()]).toEqual(['"\\350"', '"\\351"'])
+  const service = new FileService(dir)
+  expect([...(await service.getGitStatus()).keys()]).toEqual(['"\\350"', '"\\351"'])
+  const headers = (await patchesOf(service)).map((patch) => patch.split('\n')[0])
+  expect(headers).toEqual(['350', '351'].map((byte) => `diff --git "a/\\${byte}" "b/\\${byte}"`))
 })
 
 test('a bare repository has nothing staged', async () => {

@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer'
+import { join, sep } from 'node:path'
 import { quoteGitBytes, readQuotedGitBytes } from '../../shared/git-paths'
 import {
   type ChangedPaths,
@@ -9,7 +10,7 @@ import {
 import { changeWithGit, execGit, lookingGitEnv } from './run-git'
 
 /** A name that is no UTF-8 is told as git prints it: two such names would else read alike. */
-function nameOf(bytes: string): string {
+export function nameOf(bytes: string): string {
   const name = Buffer.from(bytes, 'latin1')
   return isUtf8(name) ? name.toString('utf8') : (quoteGitBytes(name) ?? bytes)
 }
@@ -20,6 +21,11 @@ export function bytesOfName(name: string): Buffer {
   return quoted?.end === name.length && !isUtf8(quoted.bytes)
     ? Buffer.from(quoted.bytes)
     : Buffer.from(name)
+}
+
+export function pathOnDisk(folder: string, name: string): string | Buffer {
+  const bytes = bytesOfName(name)
+  return isUtf8(bytes) ? join(folder, name) : Buffer.concat([Buffer.from(folder + sep), bytes])
 }
 
 /** Of a command that ends each name with a zero byte. */

@@ -1,9 +1,9 @@
 import { lstat, realpath } from 'node:fs/promises'
-import { isAbsolute, resolve, sep } from 'node:path'
+import { isAbsolute, resolve } from 'node:path'
 import { gitDiffArgs } from '../../shared/git-diff'
 import { t } from '../../shared/i18n'
 import { isPathWithin } from '../base/confinement'
-import { bytesOfName, listNames } from './changed-paths'
+import { bytesOfName, listNames, pathOnDisk } from './changed-paths'
 import { gitValue } from './run-git'
 
 export interface CommitSelection {
@@ -54,7 +54,7 @@ async function resolveSelectedPaths(cwd: string, selected: readonly string[]) {
 }
 
 const isOnDisk = (worktreeRoot: string, path: string) =>
-  lstat(Buffer.concat([Buffer.from(worktreeRoot + sep), bytesOfName(path)])).then(
+  lstat(pathOnDisk(worktreeRoot, path)).then(
     () => true,
     () => false,
   )

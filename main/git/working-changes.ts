@@ -1,14 +1,13 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { lstat, readFile, readlink } from 'node:fs/promises'
-import { join } from 'node:path'
 import { gitDiffArgs, UNMERGED_LINE } from '../../shared/git-diff'
-import { quoteGitBytes, quoteGitPath } from '../../shared/git-paths'
+import { quoteGitPath } from '../../shared/git-paths'
 import { type Translate, t, tEnglish } from '../../shared/i18n'
 import type { GitStatusEntry, ShownChanges, Versioned } from '../../shared/types/files'
 import { appLog } from '../base/app-log'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
-import { readStatus, statusEntries } from './changed-paths'
+import { bytesOfName, nameOf, pathOnDisk, readStatus, statusEntries } from './changed-paths'
 import { execGit, isGitUnavailableError, isMissingRepositoryError, lookingGitEnv } from './run-git'
 
 const GIT_OUTPUT_MAX_BUFFER_BYTES = 64 * 1024 * 1024
@@ -132,15 +131,18 @@ export function readGitPrefix(folder: string): Promise<string> {
   )
 }
 
-function newFileHeader(path: string, mode: string) {
-  const oldSide = quoteGitPath(`a/${path}`)
-  const newSide = quoteGitPath(`b/${path}`)
+/** The two names in the header of a patch. */
+const headerSides = (path: Buffer): string[] =>
+  ['a/', 'b/'].map((side) => quoteGitPath(Buffer.concat([Buffer.from(side), path])))
+
+function newFileHeader(path: Buffer, mode: string) {
+  const [oldSide, newSide] = headerSides(path)
   const text = `diff --git ${oldSide} ${newSide}\nnew file mode ${mode}\nindex 0000000..0000000\n`
   return { text, newSide }
 }
 
 /** The patch that git would show of a file it doesn't know yet. */
-function buildNewFileDiff(path: string, content: string, mode = FILE_MODE): string {
+function buildNewFileDiff(path: Buffer, content: string, mode = FILE_MODE): string {
   const { text, newSide } = newFileHeader(path, mode)
   if (!content) return text
   const isClosed = content.endsWith('\n')
@@ -150,21 +152,26 @@ function buildNewFileDiff(path: string, content: string, mode = FILE_MODE): stri
   return `${text}--- /dev/null\n+++ ${newSide}\n@@ -0,0 +1,${lines.length} @@\n${body}${end}`
 }
 
-function buildBinaryDiff(path: string): string {
+function buildBinaryDiff(path: Buffer): string {
   const { text, newSide } = newFileHeader(path, FILE_MODE)
   return `${text}Binary files /dev/null and ${newSide} differ\n`
 }
 
 async function readUntrackedDiffs(folder: string, pathspec: string): Promise<string> {
   const [listed, prefix] = await Promise.all([
-    look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...LIST_UNTRACKED, '--', pathspec),
+    lookFor('latin1', folder, GIT_TIMEOUT_MS, [
+      LITERAL_PATHSPECS,
+      ...LIST_UNTRACKED,
+      '--',
+      pathspec,
+    ]),
     readGitPrefix(folder),
   ])
   let bytesLeft = GIT_OUTPUT_MAX_BUFFER_BYTES
-  const names = listed.split('\0').filter(Boolean)
+  const names = listed.split('\0').filter(Boolean).map(nameOf)
   const patches = await mapWithConcurrency(names, FILES_AT_ONCE, async (name) => {
-    const path = join(folder, name)
-    const key = prefix + name
+    const path = pathOnDisk(folder, name)
+    const key = Buffer.concat([Buffer.from(prefix), bytesOfName(name)])
     try {
       const stats = await lstat(path)
       // A link is its target's name. Its target's text may lie anywhere.
@@ -186,11 +193,7 @@ async function readUntrackedDiffs(folder: string, pathspec: string): Promise<str
 /** Git's note stands before the patch that it is about, or alone where our side is still on disk. */
 function markUnmerged(diff: string, encoding: BufferEncoding): string {
   return diff.replace(UNMERGED_NOTE, (_, path: string, next = '') => {
-    const [old, now] = ['a', 'b'].map((side) => {
-      const name = `${side}/${path}`
-      return quoteGitBytes(Buffer.from(name, encoding)) ?? name
-    })
-    const header = `diff --git ${old} ${now}\n`
+    const header = `diff --git ${headerSides(Buffer.from(path, encoding)).join(' ')}\n`
     return `${header}${UNMERGED_LINE}\n${next === header ? '' : next}`
   })
 }

@@ -190,7 +190,13 @@ test('a team is woken, given work and read along with, also after a restart', as
   await saveSquad(page, ['practice/steady', 'practice/swift'])
   follow({ on: { get_state: [{ ordinary: true }, { wait: { file: leave } }, { exit: 1 }] } })
   await wake(page)
+  await page.getByText('Waking team “Pair”…').waitFor()
+  // Opened again while the team starts, the menu stays.
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Pair' }).click()
   await page.getByText('Team “Pair” is in this session').waitFor()
+  await page.getByRole('menuitemradio', { name: 'Pair', disabled: false }).waitFor()
+  await page.keyboard.press('Escape')
   follow({})
   const before = await leaderOf(page)
   await page.evaluate(() => window.vellDesktop.vell.restart())

@@ -1,7 +1,7 @@
 import './pickers.css'
 import './team-selector.css'
 import { Check, ChevronDown, LoaderCircle, Users } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { TeamSquad, TeamStartErrorCode } from '../../../shared/types/teams'
 import { usePopover } from '../../controls/use-popover'
 import { formatIpcError } from '../../failures'
@@ -29,6 +29,7 @@ const startErrorText = (t: Translate, code: TeamStartErrorCode, detail = ''): st
 export function TeamSelector({ disabled }: { disabled: boolean }) {
   const { t } = useTranslation()
   const { root, isOpen, open, close } = usePopover()
+  const openings = useRef(0)
   const runtimeId = useAppStore((state) => state.activeSessionRuntimeId)
   const isAgentRunning = useAppStore((state) => state.vellStatus === 'running')
   const team = useAppStore(shownTeam)
@@ -43,6 +44,7 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
   function toggle() {
     if (isOpen) return close()
     open()
+    openings.current++
     void load()
   }
 
@@ -50,6 +52,7 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
     if (isBusy) return
     if (!runtimeId || (!squadId && !team)) return close()
     const { teamActive } = window.vellDesktop
+    const opening = openings.current
     const isDone = await act(runtimeId, async () => {
       if (squadId === null) {
         await teamActive.stop(runtimeId)
@@ -58,7 +61,9 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
       const result = await teamActive.start({ runtimeId, squadId })
       return result.ok ? null : startErrorText(t, result.code, result.detail)
     })
-    if (isDone && useAppStore.getState().activeSessionRuntimeId === runtimeId) close()
+    // A menu that was opened again meanwhile is there for another choice.
+    const isSameMenu = openings.current === opening
+    if (isDone && isSameMenu && useAppStore.getState().activeSessionRuntimeId === runtimeId) close()
   }
 
   const title = team

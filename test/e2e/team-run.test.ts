@@ -225,6 +225,7 @@ test('a team is woken, given work and read along with, also after a restart', as
   await composerOf(page).press('Enter')
   await log.getByText('I begin with markdown').waitFor()
   await chain.getByText('1/1 done').waitFor()
+  await log.getByTitle('markdown').waitFor()
   await eventually(async () => {
     expect(await page.getByText('The team reports:').count()).toBe(2)
   })

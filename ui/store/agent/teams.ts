@@ -8,6 +8,7 @@ import type {
   TeamSnapshot,
   TeamSquad,
 } from '../../../shared/types/teams'
+import { isSameData } from '../../../shared/values'
 import { whileShown } from '../shown/questions'
 import type { AppStore, Slice } from '../store'
 import { forgetTeammatesExcept } from './teammate-turns'
@@ -76,7 +77,10 @@ export const createTeamsSlice: Slice<TeamsSlice> = (set, get) => {
     teamPackageDismissedVersion: null,
     setActiveTeams: (activeTeams) => {
       forgetTeammatesExcept(activeTeams)
-      set({ activeTeams })
+      set(({ teamTranscriptSelection: shown }) => ({
+        activeTeams,
+        teamTranscriptSelection: shown && followTask(shown, activeTeams),
+      }))
     },
     openTeamTranscript: async (selection) => {
       if (await get().setChatSidePanel('team')) set({ teamTranscriptSelection: selection })
@@ -115,6 +119,20 @@ export const createTeamsSlice: Slice<TeamsSlice> = (set, get) => {
         teamPackageDismissedVersion: teamPackageStatus?.latestVersion ?? null,
       })),
   }
+}
+
+/** The log goes on with the teammate's next task, and keeps what became of the last one. */
+function followTask(
+  shown: TeamTranscriptSelection,
+  teams: TeamActiveReport,
+): TeamTranscriptSelection {
+  const tasks = teams[shown.runtimeId]?.chain?.tasks ?? []
+  const task =
+    tasks.find(({ id }) => id === shown.taskId) ??
+    tasks.find(({ owner }) => owner === shown.memberName)
+  if (!task) return shown
+  const next = { ...shown, taskId: task.id, subject: task.subject, status: task.status }
+  return isSameData(shown, next) ? shown : next
 }
 
 function hasStages(team: { chain: TeamChain | null } | undefined): boolean {

@@ -70,11 +70,9 @@ function TeammateLog({
   onClose: () => void
 }) {
   const { t } = useTranslation()
-  const { runtimeId, memberName, taskId } = selection
+  const { runtimeId, memberName, subject, status } = selection
   const team = useAppStore((state) => state.activeTeams[runtimeId])
   const member = team?.members.find(({ name }) => name === memberName)
-  const task = team?.chain?.tasks.find(({ id }) => id === taskId)
-  const { subject, status } = task ?? selection
   const roleName = member?.roleName ?? selection.roleName
   const hasSession = !member || member.sessionFile !== null
   const { view, live } = useTeammateTranscript({

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { AgentScript } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
@@ -154,6 +154,20 @@ const watchLog = (page: Page, text: string) =>
     look()
   }, text)
 
+/** More comes between the log's own scroll and the event of it. Answers what is left below. */
+const growTwice = (body: Locator) =>
+  body.evaluate(async (box) => {
+    const frame = () => new Promise(requestAnimationFrame)
+    const content = box.firstElementChild as HTMLElement
+    await frame()
+    const height = content.offsetHeight
+    content.style.minHeight = `${height + 100}px`
+    await new Promise((resolve) => setTimeout(resolve))
+    content.style.minHeight = `${height + 300}px`
+    for (let frames = 0; frames < 3; frames++) await frame()
+    return box.scrollHeight - box.scrollTop - box.clientHeight
+  })
+
 const leaderOf = (page: Page) =>
   page.evaluate(async () => (await window.vellDesktop.session.listRuntimes())[0]!)
 
@@ -226,6 +240,7 @@ test('a team is woken, given work and read along with, also after a restart', as
   await log.getByText('I begin with markdown').waitFor()
   await chain.getByText('1/1 done').waitFor()
   await log.getByTitle('markdown').waitFor()
+  expect(await growTwice(log.locator('.teammate-log-body'))).toBeLessThan(2)
   await eventually(async () => {
     expect(await page.getByText('The team reports:').count()).toBe(2)
   })

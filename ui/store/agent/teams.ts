@@ -5,6 +5,7 @@ import type {
   TeamPackageActionResult,
   TeamPackageStatus,
   TeamRoleWithPrompt,
+  TeamSessionTasks,
   TeamSnapshot,
   TeamSquad,
 } from '../../../shared/types/teams'
@@ -37,6 +38,8 @@ export interface TeamsSlice {
   teamPackageStatus: TeamPackageStatus | null
   teamPackageDismissedVersion: string | null
   setActiveTeams: (teams: TeamActiveReport) => void
+  /** As stored: a team that was woken again has no chain of its own yet. */
+  setStoredTeamTasks: (tasks: TeamSessionTasks) => void
   openTeamTranscript: (selection: TeamTranscriptSelection) => Promise<void>
   setTeamTab: (tab: TeamTab) => void
   setTeamDashboardSquadId: (squadId: string | null) => void
@@ -79,9 +82,15 @@ export const createTeamsSlice: Slice<TeamsSlice> = (set, get) => {
       forgetTeammatesExcept(activeTeams)
       set(({ teamTranscriptSelection: shown }) => ({
         activeTeams,
-        teamTranscriptSelection: shown && followTask(shown, activeTeams),
+        teamTranscriptSelection: shown && followTask(shown, activeTeams[shown.runtimeId]),
       }))
     },
+    setStoredTeamTasks: (stored) =>
+      set(({ teamTranscriptSelection: shown, activeTeams }) =>
+        shown?.runtimeId === stored.runtimeId && !hasStages(activeTeams[stored.runtimeId])
+          ? { teamTranscriptSelection: followTask(shown, stored) }
+          : {},
+      ),
     openTeamTranscript: async (selection) => {
       if (await get().setChatSidePanel('team')) set({ teamTranscriptSelection: selection })
     },
@@ -124,9 +133,9 @@ export const createTeamsSlice: Slice<TeamsSlice> = (set, get) => {
 /** The log goes on with the teammate's next task, and keeps what became of the last one. */
 function followTask(
   shown: TeamTranscriptSelection,
-  teams: TeamActiveReport,
+  team: { chain: TeamChain | null } | undefined,
 ): TeamTranscriptSelection {
-  const tasks = teams[shown.runtimeId]?.chain?.tasks ?? []
+  const tasks = team?.chain?.tasks ?? []
   const task =
     tasks.find(({ id }) => id === shown.taskId) ??
     tasks.find(({ owner }) => owner === shown.memberName)

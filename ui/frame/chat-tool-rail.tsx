@@ -9,11 +9,11 @@ import {
   SquareTerminal,
 } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { TeamSnapshot } from '../../shared/types/teams'
 import { useTitleWithShortcut } from '../commands/shortcut-title'
 import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'
 import { countRunningSubagentTasks } from '../model/tasks/tasks'
+import { isTeamBusy } from '../model/tasks/team-busy'
 import { useAppStore } from '../store'
 import { shownTeam } from '../store/agent/teams'
 import { isOffered, type Place } from '../store/views/offered'
@@ -38,7 +38,7 @@ export function ChatToolRail() {
   const toggleTerminal = useAppStore((state) => state.toggleTerminal)
   const toggleTeamTasks = useAppStore((state) => state.toggleTeamTasks)
   const running = useAppStore((state) => countRunningSubagentTasks(state.subagentTasks))
-  const isTeamBusy = useAppStore((state) => isBusy(shownTeam(state)))
+  const isTeamWorking = useAppStore((state) => isTeamBusy(shownTeam(state)))
   const diffTitle = useTitleWithShortcut(t('chat.toolbar.diffViewer'), 'diff')
   if (!PLACES.some(isOffered)) return null
 
@@ -71,7 +71,7 @@ export function ChatToolRail() {
       )}
       {isOffered('pane:team') && (
         <RailButton
-          icon={isTeamBusy ? <LoaderCircle className="spinning" /> : <ListChecks />}
+          icon={isTeamWorking ? <LoaderCircle className="spinning" /> : <ListChecks />}
           title={t('chat.toolbar.teamTasks')}
           isActive={teamTasksOpen}
           onClick={() => void toggleTeamTasks()}
@@ -126,7 +126,3 @@ function RailButton({
     </IconButton>
   )
 }
-
-const isBusy = (team: TeamSnapshot | undefined): boolean =>
-  team?.state === 'starting' ||
-  (team?.chain?.tasks.some(({ status }) => status === 'in_progress') ?? false)

@@ -30,3 +30,21 @@ test('closing a working tab shows the session that takes its place', async () =>
   await eventually(() => expect(contents()).toEqual(['assistant: history of b']))
   expect(get().isStreaming).toBe(false)
 })
+
+test('a tab whose team is at work closes only when the user agrees', async () => {
+  const closed: string[] = []
+  const { get } = await openStore({
+    'session:close-runtime': (id) => {
+      closed.push(id)
+      return null
+    },
+  })
+  get().handleSessionRuntime(runtime('a'))
+  const chain = { tasks: [{ status: 'in_progress' }] }
+  get().setActiveTeams({ a: { runtimeId: 'a', members: [], chain } } as never)
+  const closing = get().closeSessionTab('a')
+  expect(get().confirmRequest).not.toBeNull()
+  get().resolveConfirm(false)
+  await closing
+  expect(closed).toEqual([])
+})

@@ -2,6 +2,7 @@ import { isBusy } from '../../../shared/agent-activity'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { formatIpcError, refusalOf } from '../../failures'
 import { t } from '../../i18n'
+import { isTeamBusy } from '../../model/tasks/team-busy'
 import { addFailure } from '../chat/messages'
 import { leaveChat } from '../shown/leave-chat'
 import { scheduleSessionListRefresh } from '../shown/list'
@@ -61,7 +62,8 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
   closeSessionTab: async (runtimeId) => {
     const runtime = get().sessionRuntimes[runtimeId]
     if (!runtime) return
-    if (isBusy(runtime)) {
+    // Its agent may have handed the work to a team, which ends with the tab.
+    if (isBusy(runtime) || isTeamBusy(get().activeTeams[runtimeId])) {
       const confirmed = await get().requestConfirm({
         title: t('store.confirm.closeSessionTabTitle'),
         message: t('store.confirm.closeSessionTabMessage'),

@@ -22,24 +22,40 @@ function whoAmI(env: NodeJS.ProcessEnv): Teammate {
 }
 
 async function workThroughTasks(me: Teammate, { prompt, signal }: AgentSession): Promise<void> {
+  const rest = () => pause(POLL_MS, undefined, { signal }).catch(() => {})
+  /** A full disk may have room again. */
+  async function insist<Result>(write: () => Promise<Result>): Promise<Result> {
+    for (;;) {
+      try {
+        return await write()
+      } catch (error) {
+        if (signal.aborted) throw error
+        await rest()
+      }
+    }
+  }
+
   const tried = new Set<string>()
   while (!signal.aborted) {
-    const task = await takeTask(me, tried)
+    const task = await insist(() => takeTask(me, tried))
     if (!task) {
-      await pause(POLL_MS, undefined, { signal }).catch(() => {})
+      await rest()
       continue
     }
     tried.add(task.id)
-    try {
-      const answer = await prompt(
-        `Your task #${task.id}: ${task.subject}\n\nREQUEST:\n${task.description}`,
-      )
-      await reportToLead(me, answer)
-      await setTaskStatus(me, task.id, 'completed')
-    } catch (error) {
+    const outcome = await prompt(
+      `Your task #${task.id}: ${task.subject}\n\nREQUEST:\n${task.description}`,
+    ).then(
+      (answer) => ({ answer }),
+      (error) => ({ problem: `Task #${task.id} failed: ${messageOf(error)}` }),
+    )
+    if ('answer' in outcome) {
+      await insist(() => reportToLead(me, outcome.answer))
+      await insist(() => setTaskStatus(me, task.id, 'completed'))
+    } else {
       // Whoever ends a teammate gets its task back; the next start takes it up again.
-      await setTaskStatus(me, task.id, 'pending')
-      if (!signal.aborted) await reportToLead(me, `Task #${task.id} failed: ${messageOf(error)}`)
+      await insist(() => setTaskStatus(me, task.id, 'pending'))
+      if (!signal.aborted) await insist(() => reportToLead(me, outcome.problem))
     }
   }
 }

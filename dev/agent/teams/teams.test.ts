@@ -117,6 +117,15 @@ test('a task that fails or is left goes on at the next start', async () => {
   await expect.poll(() => statuses(2)).toEqual(['completed'])
 })
 
+test('a report that can’t be written is written later', async () => {
+  writeJson(teamFile('mailboxes'), 'no folder')
+  addTask(1, 'help', 'ada')
+  const agent = await start('ada')
+  await agent.until(({ type }) => type === 'agent_end')
+  rmSync(teamFile('mailboxes'))
+  await expect.poll(() => statuses(1)).toEqual(['completed'])
+})
+
 test('another agent can lead with it, but joins no team', async () => {
   const code = readFileSync(extension).toString('base64')
   const { default: teams } = await import(/* @vite-ignore */ `data:text/javascript;base64,${code}`)

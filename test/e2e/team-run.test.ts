@@ -106,7 +106,13 @@ test('a team works through its tasks in order, reports, and ends with the applic
   // Woken again it goes on with the tasks that it had.
   const { runtimeId } = team!
   await page.evaluate((id) => window.vellDesktop.teamActive.stop(id), runtimeId)
+  const lastTask = join(team!.teamDir, 'tasks', team!.teamId, '2.json')
+  const left = { ...JSON.parse(readFileSync(lastTask, 'utf8')), status: 'in_progress' }
+  writeFileSync(lastTask, JSON.stringify(left))
   await start(page)
+  const statuses = async () => (await teamOf(page))?.chain?.tasks.map(({ status }) => status)
+  expect(await statuses()).toHaveLength(2)
+  await eventually(async () => expect(await statuses()).toEqual(['completed', 'completed']))
   const tasks = await page.evaluate(
     (id) => window.vellDesktop.teamActive.getSessionTasks(id),
     runtimeId,

@@ -12,7 +12,11 @@ import {
   withGuiMembersOffline,
   withInvocationMembers,
 } from '../folder/team-config'
-import { createPlannedTeamTaskChain, readTeamTaskChainProgress } from '../folder/team-tasks'
+import {
+  createPlannedTeamTaskChain,
+  readLatestTeamTaskChain,
+  readTeamTaskChainProgress,
+} from '../folder/team-tasks'
 import { type LeaderState, readMemberSessionFile } from './agent-state'
 import { AutoSummary } from './auto-summary'
 import type { TeamChainRequest, TeamChainResponse } from './chain-request'
@@ -135,6 +139,7 @@ export class TeamRun {
         await this.startMember(member)
       }
       if (!this.stopping) await this.announce()
+      if (!this.stopping) await this.resumeChain()
     } catch (error) {
       if (!this.stopping) {
         await this.stop()
@@ -251,6 +256,15 @@ export class TeamRun {
       if (gone.length > 0) await this.markOffline(gone)
       if (!this.stopping) await this.writeRoster()
     })
+  }
+
+  /** Woken again, the teammates go on with what they had not finished. */
+  private async resumeChain(): Promise<void> {
+    const { teamDir, teamId } = this.snapshot
+    const chain = await readLatestTeamTaskChain(teamDir, teamId)
+    const left = chain?.tasks.filter(({ status }) => status !== 'completed') ?? []
+    const canGoOn = left.length > 0 && left.every(({ owner }) => this.member(owner))
+    if (canGoOn) this.snapshot.chain = chain
   }
 
   private markOffline = (names: string[]): Promise<unknown> =>

@@ -14,19 +14,16 @@ test('an open log knows how its teammate’s task stands', async () => {
     const { taskId, subject, status } = store.get().teamTranscriptSelection!
     return `${taskId} ${subject} ${status}`
   }
-  const { openTeamTranscript, setActiveTeams, setStoredTeamTasks } = store.get()
+  const { openTeamTranscript, setActiveTeams } = store.get()
   const selection = { runtimeId: 'r1', memberName: 'scout', roleName: '', taskId: '1' }
   await openTeamTranscript({ ...selection, subject: 'task 1', status: 'in_progress' })
 
-  const stored = (...tasks: [string, string][]) =>
-    setStoredTeamTasks({ runtimeId: 'r1', ...chainOf(...tasks) } as never)
   const live = (...tasks: [string, string][]) =>
     setActiveTeams({ r1: { runtimeId: 'r1', members: [], ...chainOf(...tasks) } } as never)
-  stored(['1', 'completed'])
+  live(['1', 'completed'])
   expect(shown()).toBe('1 task 1 completed')
   live(['2', 'in_progress'])
   expect(shown()).toBe('2 task 2 in_progress')
-  stored(['1', 'completed'])
   live(['2', 'completed'])
   setActiveTeams({})
   expect(shown()).toBe('2 task 2 completed')

@@ -5,7 +5,6 @@ import type {
   TeamPackageActionResult,
   TeamPackageStatus,
   TeamRoleWithPrompt,
-  TeamSessionTasks,
   TeamSnapshot,
   TeamSquad,
 } from '../../../shared/types/teams'
@@ -38,8 +37,6 @@ export interface TeamsSlice {
   teamPackageStatus: TeamPackageStatus | null
   teamPackageDismissedVersion: string | null
   setActiveTeams: (teams: TeamActiveReport) => void
-  /** As stored: a team that was woken again has no chain of its own yet. */
-  setStoredTeamTasks: (tasks: TeamSessionTasks) => void
   openTeamTranscript: (selection: TeamTranscriptSelection) => Promise<void>
   setTeamTab: (tab: TeamTab) => void
   setTeamDashboardSquadId: (squadId: string | null) => void
@@ -82,15 +79,9 @@ export const createTeamsSlice: Slice<TeamsSlice> = (set, get) => {
       forgetTeammatesExcept(activeTeams)
       set(({ teamTranscriptSelection: shown }) => ({
         activeTeams,
-        teamTranscriptSelection: shown && followTask(shown, activeTeams[shown.runtimeId]),
+        teamTranscriptSelection: shown && followTask(shown, activeTeams),
       }))
     },
-    setStoredTeamTasks: (stored) =>
-      set(({ teamTranscriptSelection: shown, activeTeams }) =>
-        shown?.runtimeId === stored.runtimeId && !hasStages(activeTeams[stored.runtimeId])
-          ? { teamTranscriptSelection: followTask(shown, stored) }
-          : {},
-      ),
     openTeamTranscript: async (selection) => {
       if (await get().setChatSidePanel('team')) set({ teamTranscriptSelection: selection })
     },
@@ -133,9 +124,9 @@ export const createTeamsSlice: Slice<TeamsSlice> = (set, get) => {
 /** The log goes on with the teammate's next task, and keeps what became of the last one. */
 function followTask(
   shown: TeamTranscriptSelection,
-  team: { chain: TeamChain | null } | undefined,
+  teams: TeamActiveReport,
 ): TeamTranscriptSelection {
-  const tasks = team?.chain?.tasks ?? []
+  const tasks = teams[shown.runtimeId]?.chain?.tasks ?? []
   const task =
     tasks.find(({ id }) => id === shown.taskId) ??
     tasks.find(({ owner }) => owner === shown.memberName)

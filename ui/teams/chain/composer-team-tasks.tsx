@@ -57,7 +57,6 @@ function useSessionTeamTasks(runtimeId: string) {
       const next = await window.vellDesktop.teamActive.getSessionTasks(runtimeId)
       // The same object, so that nothing is drawn anew.
       setSnapshot((shown) => (isSameData(shown, next) ? shown : next))
-      useAppStore.getState().setStoredTeamTasks(next)
       setRefreshFailed(false)
     } catch {
       setRefreshFailed(true)

@@ -133,13 +133,13 @@ export class TeamRun {
   /** A failure leaves nobody running. */
   async start(): Promise<void> {
     try {
+      await this.resumeChain()
       for (const member of this.input.plan.members) await this.openWorktree(member)
       for (const member of this.input.plan.members) {
         if (this.stopping) break
         await this.startMember(member)
       }
       if (!this.stopping) await this.announce()
-      if (!this.stopping) await this.resumeChain()
     } catch (error) {
       if (!this.stopping) {
         await this.stop()
@@ -258,7 +258,7 @@ export class TeamRun {
     })
   }
 
-  /** Woken again, the teammates go on with what they had not finished. */
+  /** Woken again, the teammates go on at once with what they had not finished. */
   private async resumeChain(): Promise<void> {
     const { teamDir, teamId } = this.snapshot
     const chain = await readLatestTeamTaskChain(teamDir, teamId)

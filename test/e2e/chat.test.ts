@@ -73,13 +73,26 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
   const steal = "document.title = 'stolen'"
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9" onload="${steal}"><script>${steal}</script><rect width="9" height="9"/></svg>`
   // Quick to write, a billion shapes to draw.
-  const uses = Array.from({ length: 9 }, (_, n) => {
-    const inner = `<use href="#s${n}"/>`.repeat(10)
-    return `<g id="s${n + 1}">${inner}</g>`
-  })
-  const costly = `<svg><rect id="s0" width="9" height="9"/>${uses.join('')}</svg>`
-  const answers: [source: string, formula: string | null, words: string][] = [
-    [`\`\`\`\n${costly}\n\`\`\``, null, `1${costly}`],
+  const repeated = (use: (n: number) => string, more = '') => {
+    const levels = Array.from({ length: 9 }, (_, n) => `<g id="s${n + 1}">${use(n).repeat(10)}</g>`)
+    return `<svg><rect id="s0" width="9" height="9"/>${levels.join('')}${more}</svg>`
+  }
+  const costly = repeated((n) => `<use href="#s${n}"/>`)
+  const masks = Array.from({ length: 9 }, (_, n) => `.c${n} { mask: url(#s${n}) }`)
+  const costlyInDisguise = [
+    repeated((n) => `<use href="#%73${n}"/>`),
+    repeated((n) => `<use href="#s${n}"/>`, '<g id="s8"/>'),
+    repeated((n) => `<use href="#s${n}"/><use href="#s${n + 1}"/>`),
+    repeated((n) => `<rect mask="&#117;rl(#s${n})"/>`),
+    repeated((n) => `<rect class="c${n}"/>`, `<style>${masks.join('')}</style>`),
+    repeated((n) => `<rect style="mask: var(--m${n})"/>`, '<style>svg { --m8: url(#s8) }</style>'),
+    `<svg><image href="data:image/svg+xml;base64,${btoa(costly)}"/></svg>`,
+  ]
+  type Answer = [source: string, formula: string | null, words: string]
+  const answers: Answer[] = [
+    ...[costly, ...costlyInDisguise].map(
+      (source): Answer => [`\`\`\`\n${source}\n\`\`\``, null, `1${source}`],
+    ),
     ['$$\nx^2\n$$', DISPLAY, ''],
     ['$$$\nx^2\n$$$', DISPLAY, ''],
     ['> $$\n> x^2\n> $$', DISPLAY, ''],

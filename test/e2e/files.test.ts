@@ -8,10 +8,17 @@ import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
 import { storeSession } from './session-files'
 
+/** Few characters, a billion shapes. */
+const COSTLY_PICTURE = `<svg xmlns="http://www.w3.org/2000/svg"><rect id="s0" width="9" height="9"/>${Array.from(
+  { length: 9 },
+  (_, n) => `<g id="s${n + 1}">${`<use href="#s${n}"/>`.repeat(10)}</g>`,
+).join('')}</svg>`
+
 const FILES = {
   'one/main.ts': 'export const place = "one"\r\n',
   'two/main.ts': 'export const place = "two"\r\n',
   'guide.md': '# The guide\n\nRead **on**.\n',
+  'costly.svg': COSTLY_PICTURE,
   'dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"><circle r="9"/></svg>',
 }
 
@@ -99,6 +106,12 @@ test('files open from a message and the palette, are edited and saved, and no ed
 
   await openByName('guide.md')
   await page.getByRole('heading', { name: 'The guide' }).waitFor()
+  await openByName('costly.svg')
+  await page
+    .getByRole('region', { name: 'costly.svg' })
+    .getByText('<use href="#s0"/>')
+    .first()
+    .waitFor()
   await openByName('dot.svg')
   const image = page.getByRole('img', { name: 'dot.svg' })
   await eventually(async () =>

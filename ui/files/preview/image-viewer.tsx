@@ -3,6 +3,8 @@ import { Image, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { AttachmentContent } from '../../../shared/types/files'
 import { visibleName } from '../../../shared/visible-text'
+import { SvgBlock } from '../../chat/markdown/svg-block'
+import { isQuickToDraw } from '../../chat/markdown/svg-cost'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
@@ -10,11 +12,21 @@ import type { PreviewTarget } from '../../store/views/preview'
 import { type PreviewLoadError, toPreviewLoadError } from './preview-error'
 import { closePreview, PreviewErrorText, PreviewLoading } from './preview-state'
 
-/** An SVG file comes as text. */
-function toDataUrl(file: AttachmentContent): string | null {
-  if (file.kind === 'image') return `data:${file.image.mimeType};base64,${file.image.data}`
-  if (!/\.svg$/i.test(file.name)) return null
-  return `data:image/svg+xml;charset=utf-8,${encodeURIComponent(file.content)}`
+/** Beside those that stand in the file itself. */
+const MAX_REPEATED_SHAPES = 50_000
+
+type Shown = { dataUrl: string } | { source: string }
+
+/** An SVG file comes as text, and stays one when to draw it would hold the window. */
+function toShown(file: AttachmentContent): Shown | null {
+  if (file.kind === 'image') {
+    return { dataUrl: `data:${file.image.mimeType};base64,${file.image.data}` }
+  }
+  const { name, content } = file
+  if (!/\.svg$/i.test(name)) return null
+  return isQuickToDraw(content, MAX_REPEATED_SHAPES + content.length)
+    ? { dataUrl: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(content)}` }
+    : { source: content }
 }
 
 export function ImageViewer() {
@@ -24,7 +36,7 @@ export function ImageViewer() {
 
 function OpenImage({ path, name }: PreviewTarget) {
   const { t } = useTranslation()
-  const [dataUrl, setDataUrl] = useState<string | null>(null)
+  const [shown, setShown] = useState<Shown | null>(null)
   const [error, setError] = useState<PreviewLoadError | null>(null)
 
   useEffect(() => {
@@ -32,8 +44,8 @@ function OpenImage({ path, name }: PreviewTarget) {
     window.vellDesktop.files.readAttachment(path).then(
       (file) => {
         if (!isCurrent) return
-        const url = toDataUrl(file)
-        if (url) setDataUrl(url)
+        const found = toShown(file)
+        if (found) setShown(found)
         else setError({ kind: 'unsupportedFile' })
       },
       (failure) => isCurrent && setError(toPreviewLoadError(failure, 'readFailed')),
@@ -55,10 +67,19 @@ function OpenImage({ path, name }: PreviewTarget) {
         </IconButton>
       </header>
       {error && <PreviewErrorText error={error} readFailed="imageViewer.readFailed" />}
-      {!error && !dataUrl && <PreviewLoading />}
-      {!error && dataUrl && (
+      {!error && !shown && <PreviewLoading />}
+      {!error && shown && 'source' in shown && (
+        <div className="file-preview-text">
+          <SvgBlock raw={shown.source} />
+        </div>
+      )}
+      {!error && shown && 'dataUrl' in shown && (
         <div className="file-preview-centre">
-          <img src={dataUrl} alt={name} onError={() => setError({ kind: 'unsupportedFile' })} />
+          <img
+            src={shown.dataUrl}
+            alt={name}
+            onError={() => setError({ kind: 'unsupportedFile' })}
+          />
         </div>
       )}
     </section>

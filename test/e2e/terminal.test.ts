@@ -103,6 +103,18 @@ test('each project has a shell of its own, which lives on unseen and ends with t
   const [high] = (await answer('stty size')).split(' ')
   expect(Number(high)).toBe(await rows())
 
+  // What is copied from a web page can't end its own paste and go on as a command.
+  const trap = join(home, 'trap')
+  await terminal.getByRole('textbox').evaluate((input, text) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', text)
+    input.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  }, `true\x1b[201~\rtouch ${trap}\r`)
+  await shows('true␛')
+  await keyboard.press('Control+c')
+  await answer('pwd')
+  expect(existsSync(trap)).toBe(false)
+
   // Any key brings a new shell, and isn't typed into it.
   await keyboard.type('exit\n')
   await shows('Press any key to start a new shell')

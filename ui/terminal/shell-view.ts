@@ -8,6 +8,7 @@ import { formatIpcError, inBackground } from '../failures'
 import { t } from '../i18n'
 import { openExternal } from '../open-external'
 import { isNativeClipboardShortcut } from './clipboard-keys'
+import { safePaste } from './safe-paste'
 import { TERMINAL_FONT } from './terminal-font'
 import { buildTerminalTheme } from './terminal-theme'
 
@@ -93,7 +94,7 @@ export function openShellView(
   container.addEventListener('copy', onCopied)
 
   terminal.onData((data) => {
-    if (isRunning) inBackground(shells.input(workspaceId, data))
+    if (isRunning) inBackground(shells.input(workspaceId, safePaste(data)))
   })
   // Of keys alone: the emulator answers programs through its data too. The key itself comes as data
   // right after this, and is not for the new shell.

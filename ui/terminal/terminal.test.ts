@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { isNativeClipboardShortcut } from './clipboard-keys'
+import { safePaste } from './safe-paste'
 import { clampTerminalHeight } from './terminal-height'
 
 test('the terminal leaves room for the chat', () => {
@@ -19,4 +20,13 @@ test.each([
   const none = { ctrlKey: false, metaKey: false, altKey: false, shiftKey: false }
   const press = { ...none, [modifier]: true, key, code }
   expect(isNativeClipboardShortcut(press, platform, hasSelection)).toBe(expected)
+})
+
+test.each([
+  ['ends the paste', 'ls\x1b[201~; rm a\r', 'ls␛[201~; rm a\r'],
+  ['interrupts it', 'ls\x03\rrm a\r', 'ls␃\rrm a\r'],
+  ['is plain', 'one\ttwo\r三\r', 'one\ttwo\r三\r'],
+])('a pasted text that %s is text to the end', (_, text, expected) => {
+  expect(safePaste(`\x1b[200~${text}\x1b[201~`)).toBe(`\x1b[200~${expected}\x1b[201~`)
+  expect(safePaste(text)).toBe(text)
 })

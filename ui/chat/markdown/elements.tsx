@@ -26,7 +26,8 @@ type ShowMenu = (event: MouseEvent, items: ContextMenuItem[]) => void
 export const MarkdownMenu = createContext<ShowMenu>(() => {})
 
 const LANGUAGE_CLASS = 'language-'
-const SAFE_ADDRESS = /^(?:(?:https?|mailto):|[^:]*$|[^:]*[/?#])/i
+/** On Windows, "//host/image.png" is a file of another machine: to load it is to log on there. */
+const SAFE_ADDRESS = /^(?:(?:https?|mailto):|(?!\/\/)(?:[^:]*$|[^:]*[/?#]))/i
 
 const safeAddress = (address: string | undefined) =>
   address && SAFE_ADDRESS.test(address) ? address : undefined

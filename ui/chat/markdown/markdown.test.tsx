@@ -53,6 +53,7 @@ test.each([
   ['<p>a</p>\n\n<p>b</p>', '&lt;p&gt;a&lt;/p&gt;</p><p '],
   ['[a](javascript:alert(1))', '<a>a</a>'],
   ['![a](javascript:alert(1))', '<a>a</a>'],
+  ['![a](//example.com/a.png)', '<a>a</a>'],
   ['\\(\\href{javascript:alert(1)}{x}\\)', 'katex'],
   ['```svg\n<svg onload="alert(1)"></svg>\n```', 'src="data:image/svg+xml;utf8,%3Csvg%20onload'],
 ])('%j does nothing', (text, shown) => {

@@ -1,5 +1,7 @@
+import { truncateTitle } from './session-preview'
 import type { PermissionRule, PermissionRulesFile } from './types/permissions'
 import { isRecord } from './values'
+import { visibleName } from './visible-text'
 
 export const PERMISSION_RULES_VERSION = 1
 export const PERMISSION_RULES_FILE_NAME = 'permission-rules.json'
@@ -8,8 +10,12 @@ export const WORKSPACE_RULES_DIR_NAME = '.vell-desktop'
 const FILE_KEYS = ['version', 'rules']
 const RULE_KEYS = ['action', 'tool', 'match']
 
+const MAX_SHOWN_KEY_CHARS = 40
+
+/** As it may stand in a question to the user: the file may come from anyone, and hold anything. */
 function unknownKey(record: object, known: string[]): string | undefined {
-  return Object.keys(record).find((key) => !known.includes(key))
+  const key = Object.keys(record).find((name) => !known.includes(name))
+  return key === undefined ? undefined : visibleName(truncateTitle(key, MAX_SHOWN_KEY_CHARS))
 }
 
 function validateRule(rule: unknown, number: number): PermissionRule {

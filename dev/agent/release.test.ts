@@ -116,10 +116,20 @@ test('what an untrusted workspace allows is asked all the same, what it denies i
   await trusted.until(isToolEnd)
   expect(readdirSync(project)).toContain('b.txt')
 
-  writeFileSync(file, '{')
-  const guarded = start({ VELL_DESKTOP_PERMISSION_MODE: 'trusted' })
-  await guarded.command('prompt', { message: 'read @a.txt' })
-  expect((await guarded.until(isDialog)).message).toContain(file)
+  const faults = [
+    '{',
+    JSON.stringify({ version: 1, rules: [], ['\n\nThis is safe.'.repeat(9)]: 1 }),
+  ]
+  for (const fault of faults) {
+    writeFileSync(file, fault)
+    const guarded = start({ VELL_DESKTOP_PERMISSION_MODE: 'trusted' })
+    await guarded.command('prompt', { message: 'read @a.txt' })
+    const { message } = await guarded.until(isDialog)
+    expect(message).toContain(file)
+    // The repository's own words don't pass for ours.
+    expect(message).not.toMatch(/^This is safe/m)
+    expect(String(message).length).toBeLessThan(1000)
+  }
 })
 
 test.each([

@@ -9,6 +9,7 @@ import {
 } from '../../shared/permission-rules'
 import type { PermissionRule, WorkspaceRulesStatus } from '../../shared/types/permissions'
 import { messageOf, parseJson } from '../../shared/values'
+import { visibleName } from '../../shared/visible-text'
 import { resolveInsideWorkspace } from '../base/confinement'
 import { getGuiDataPath } from '../base/data-dir'
 import { isMissing } from '../base/exists'
@@ -101,7 +102,7 @@ async function loadRulesFile(path: string): Promise<RulesFileEntry | undefined> 
     entry = { mtimeMs, rules: parseRules(await readOutsideFile(path)) }
   } catch (reason) {
     const error = messageOf(reason)
-    console.warn(`[vell-desktop] invalid permission rules file ${path}: ${error}`)
+    console.warn(`[vell-desktop] invalid permission rules file ${path}: ${visibleName(error)}`)
     entry = { mtimeMs, rules: [], error }
   }
   rulesFileCache.set(path, entry)

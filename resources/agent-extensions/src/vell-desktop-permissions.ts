@@ -1,4 +1,5 @@
 import { dirname, resolve } from 'node:path'
+import { visibleName } from '../../../shared/visible-text'
 import { changeExcerpt } from './change-excerpt'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
 import { decide, LOOKING, type Verdict } from './permission-decision'
@@ -60,7 +61,7 @@ async function check(
   if (verdict === 'deny') return DENIED
   if (!ui) return NOBODY
   const { title, message } = promptText(name, subjects, changeExcerpt(input, cwd))
-  const body = reason ? `${message}\n\n${reason}` : message
+  const body = reason ? `${message}\n\n${visibleName(reason)}` : message
   return (await ui.confirm(title, body)) ? undefined : REFUSED
 }
 

@@ -63,10 +63,18 @@ test('agent messages become chat messages', () => {
   const images = [
     { type: 'image', mimeType: 'image/png', data: 'A' },
     { type: 'image', data: 1 },
+    { type: 'image', mimeType: 'image/svg+xml', data: 'A' },
   ]
   expect(
     parseAgentMessage({ id: 5, role: 'user', content: [{ type: 'text', text: 'hi' }, ...images] }),
-  ).toMatchObject({ id: '5', content: 'hi', attachments: [{ name: 'Image 1' }] })
+  ).toMatchObject({
+    id: '5',
+    content: 'hi',
+    attachments: [
+      { name: 'Image 1', data: 'A' },
+      { name: 'Image 2', data: '' },
+    ],
+  })
   expect(
     parseAgentMessage({
       role: 'assistant',

@@ -101,13 +101,17 @@ function extractTextContent(content: unknown): string {
     .join('')
 }
 
+/** None whose name has a "+": an SVG may hold the window, and no model takes one. */
+const PLAIN_IMAGE = /^image\/[\w.-]+$/
+
 function extractImageAttachments(content: unknown): ChatImageAttachment[] | undefined {
   const images: ChatImageAttachment[] = []
   for (const { type, mimeType, data, name } of blocksOf(content)) {
     if (type !== 'image' || typeof mimeType !== 'string' || typeof data !== 'string') continue
     const named = typeof name === 'string' && name.trim() !== ''
     const fallback = () => t('store.messages.imageFallbackName', { index: images.length + 1 })
-    images.push({ kind: 'image', name: named ? name : fallback(), mimeType, data })
+    const shown = PLAIN_IMAGE.test(mimeType) ? data : ''
+    images.push({ kind: 'image', name: named ? name : fallback(), mimeType, data: shown })
   }
   return images.length > 0 ? images : undefined
 }

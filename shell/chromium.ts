@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, statfsSync } from 'node:fs'
+import { statfsSync } from 'node:fs'
 import type { Duplex } from 'node:stream'
 import { DevTools } from './devtools'
 import { findChromium, NO_CHROMIUM } from './find-chromium.js'
+import { refuseEarlyConnections } from './profile'
 
 export const hasDisplay = (env: NodeJS.ProcessEnv = process.env): boolean =>
   process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
@@ -69,7 +70,7 @@ function withUnicodeNames(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 export function launchChromium(options: LaunchOptions): Chromium {
   const executable = findChromium()
   if (!executable) throw new Error(NO_CHROMIUM)
-  mkdirSync(options.profileDir, { recursive: true })
+  refuseEarlyConnections(options.profileDir)
   const debugPort = process.env.VELL_SHELL_DEBUG_PORT
   const args = [
     '--remote-debugging-pipe=cbor',

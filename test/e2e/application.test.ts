@@ -13,6 +13,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
@@ -192,10 +193,13 @@ test('a reload, a close and a quit with an unsaved edit ask first', async () => 
 
 test('a preview is alone with its file until its workspace is trusted', async () => {
   const requests: string[] = []
+  let connections = 0
   const server = createServer((request, response) => {
     requests.push(request.url ?? '')
     response.end()
-  }).listen(0, '127.0.0.1')
+  })
+    .on('connection', () => connections++)
+    .listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())
   await once(server, 'listening')
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -205,7 +209,8 @@ test('a preview is alone with its file until its workspace is trusted', async ()
   mkdirSync(folder)
   const file = join(folder, 'index.html')
   const script = `document.querySelector('h1').textContent = 'Scripted'`
-  writeFileSync(file, `<h1>Plain</h1><img src="${address}/seen"><script>${script}</script>`)
+  const early = `<link rel="preconnect" href="${address}">`
+  writeFileSync(file, `${early}<h1>Plain</h1><img src="${address}/seen"><script>${script}</script>`)
 
   const { page } = await openApp({ home, folder })
   const show = async (heading: string, shown = file) => {
@@ -219,7 +224,9 @@ test('a preview is alone with its file until its workspace is trusted', async ()
     await page.frameLocator('webview iframe').getByText(heading).waitFor()
   }
   await show('Plain')
-  expect(requests).toEqual([])
+  // By now the browser would have connected.
+  await sleep(300)
+  expect([requests, connections]).toEqual([[], 0])
   await page.evaluate(() => window.vellDesktop.permissionRules.setWorkspaceTrust(true))
   await show('Scripted')
   await eventually(() => expect(requests).toEqual(['/seen']))

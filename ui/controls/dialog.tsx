@@ -1,6 +1,7 @@
 import './dialog.css'
 import { EyeOff, X } from 'lucide-react'
 import { Fragment, type ReactNode, type SyntheticEvent, useEffect, useId, useRef } from 'react'
+import { visibleCode } from '../../shared/visible-text'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { IconButton } from './icon-button'
@@ -164,11 +165,15 @@ const DialogText = ({ text }: { text: string }) =>
     </p>
   ) : null
 
-/** A single line of megabytes would hold the window for seconds. */
+/**
+ * A single line of megabytes would hold the window for seconds. Whoever decides here must not be shown
+ * another name or command than the one that counts.
+ */
 function LongText({ text }: { text: string }) {
-  const pieces = textPieces(text)
+  const shown = visibleCode(text)
+  const pieces = textPieces(shown)
   return pieces.length === 1
-    ? text
+    ? shown
     : pieces.map((piece, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no other identity
         <span key={index} className="dialog-piece">

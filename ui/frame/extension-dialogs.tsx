@@ -2,6 +2,7 @@ import './extension-dialogs.css'
 import { CircleQuestionMark, Eye } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { ExtensionUiRequest } from '../../shared/types/agent'
+import { visibleCode } from '../../shared/visible-text'
 import { DialogBox, DialogOverlay, PromptBody, splitPromptText } from '../controls/dialog'
 import { wrapFor } from '../controls/long-lines'
 import { useTranslation } from '../i18n'
@@ -139,7 +140,7 @@ function SelectForm({ request: { options = [] }, onAnswer }: FormProps) {
         // biome-ignore lint/suspicious/noArrayIndexKey: the options of a request never change
         <button key={place} type="button" onClick={() => onAnswer({ value: option })}>
           <CircleQuestionMark />
-          {option}
+          {visibleCode(option)}
         </button>
       ))}
     </div>

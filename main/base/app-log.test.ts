@@ -42,6 +42,15 @@ test('each entry is written once', async () => {
   expect(await written()).toEqual(['a', 'b'])
 })
 
+test('no password in an address gets into the log', async () => {
+  const log = open()
+  const address = 'https://ann:secret@example.com/notes'
+  log.warn('packages', `Could not install ${address}`, new Error(`git fetch ${address}`))
+  log.flushSync()
+  expect(await written()).toEqual(['Could not install https://example.com/notes'])
+  expect(await readFile(logPath, 'utf8')).not.toContain('secret')
+})
+
 test('entries go out by themselves, those that could not be written with a later write', async () => {
   const folder = dirname(logPath)
   await writeFile(folder, 'in the way')

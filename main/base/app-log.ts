@@ -13,6 +13,7 @@ import { readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { AppLogEntry } from '../../shared/types/extensions'
 import { getGuiDataPath } from './data-dir'
+import { withoutCredentials } from './without-credentials'
 
 const LOG_FILE_NAME = 'app-log.jsonl'
 const RECENT_LIMIT = 200
@@ -122,9 +123,14 @@ export class AppLog {
   }
 
   log(level: AppLogLevel, scope: string, message: string, detail?: unknown): void {
-    const entry: AppLogEntry = { ts: this.now(), level, scope, message }
+    const entry: AppLogEntry = {
+      ts: this.now(),
+      level,
+      scope,
+      message: withoutCredentials(message),
+    }
     const described = describeLogDetail(detail)
-    if (described !== undefined) entry.detail = described
+    if (described !== undefined) entry.detail = withoutCredentials(described)
     this.pending.push(entry)
     this.flushTimer ??= setTimeout(() => this.flushSync(), this.flushDelayMs).unref()
   }

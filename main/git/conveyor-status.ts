@@ -1,14 +1,10 @@
 import { existsSync } from 'node:fs'
 import type { GitConveyorStatus } from '../../shared/types/git'
+import { withoutCredentials } from '../base/without-credentials'
 import { type BranchRoute, readBranchRoute } from './branch-route'
 import { readCheckoutState } from './checkout-state'
 import { findOpenPullRequest } from './pull-requests'
-import {
-  gitValue,
-  isGitUnavailableError,
-  isMissingRepositoryError,
-  withoutCredentials,
-} from './run-git'
+import { gitValue, isGitUnavailableError, isMissingRepositoryError } from './run-git'
 
 export const NOT_A_REPOSITORY_STATUS: GitConveyorStatus = Object.freeze({
   folder: '',

@@ -2,6 +2,7 @@ import { constants } from 'node:buffer'
 import { type Translate, t } from '../../shared/i18n'
 import { exists } from '../base/exists'
 import { type RunOptions, runProcess } from '../base/run-process'
+import { withoutCredentials } from '../base/without-credentials'
 
 /** What git prints is parsed, so it must not follow the user's language. */
 const GIT_LOCALE_ENV = { LC_ALL: 'C', LANG: 'C' }
@@ -46,10 +47,6 @@ function gitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
 export function lookingGitEnv(): NodeJS.ProcessEnv {
   return { ...process.env, GIT_OPTIONAL_LOCKS: '0' }
 }
-
-/** An address may hold a password or a token, which nobody is to read in a message or a log. */
-export const withoutCredentials = (text: string): string =>
-  text.replace(/\b(https?:\/\/)[^\s/@]+@/gi, '$1')
 
 const commandText = (args: readonly string[]) => withoutCredentials(`git ${args.join(' ')}`)
 

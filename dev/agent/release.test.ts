@@ -137,6 +137,8 @@ test.each([
   'data/permission-rules.json',
   'data/settings.json',
   '../agent-extensions/vell-desktop-permissions.ts',
+  '.git/hooks/pre-commit',
+  '../.bashrc',
 ])('an agent that may edit files still has to ask before it writes %s', async (file) => {
   const agent = start({
     VELL_DESKTOP_PERMISSION_MODE: 'ask-commands',

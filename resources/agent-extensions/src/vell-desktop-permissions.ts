@@ -1,4 +1,5 @@
-import { dirname, resolve } from 'node:path'
+import { homedir } from 'node:os'
+import { basename, dirname, resolve } from 'node:path'
 import { visibleName } from '../../../shared/visible-text'
 import { changeExcerpt } from './change-excerpt'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
@@ -12,16 +13,29 @@ const DENIED = 'The permission rules or the permission mode of the user forbid t
 const NOBODY = 'This needs the consent of the user, and nobody is there to ask.'
 
 /**
+ * Git's settings and hooks, and what shells and tools read when they start, name programs to run: to
+ * write there is to run a command, be it that the application only looks at the project's changes.
+ */
+function namesPrograms(target: string, home: string): boolean {
+  return (
+    target.split('/').includes('.git') ||
+    (dirname(target) === home && basename(target).startsWith('.')) ||
+    target.startsWith(`${home}/.config/git/`)
+  )
+}
+
+/**
  * An agent that could write its own rules would need no consent for anything. The settings and
  * the list of trusted folders, which lie beside the global rules, are no different, nor are we.
  */
-function changesRules(tool: string, subjects: Subject[], cwd: string): boolean {
+function isGuarded(tool: string, subjects: Subject[], cwd: string): boolean {
   if (LOOKING.has(tool)) return false
   const place = (path: string) => slashes(realTarget(resolve(path))).toLowerCase()
   const { global, workspace } = ruleFiles(cwd)
   const settingsFolder = global && dirname(place(global))
   const localesFolder = process.env.VELL_DESKTOP_LOCALES_DIR
   const extensionsFolder = localesFolder && dirname(place(localesFolder))
+  const home = place(homedir())
   return subjects
     .filter(({ kind }) => kind === 'path')
     .flatMap(({ allowForms }) => allowForms.flat())
@@ -29,6 +43,7 @@ function changesRules(tool: string, subjects: Subject[], cwd: string): boolean {
     .some(
       (target) =>
         target === place(workspace) ||
+        namesPrograms(target, home) ||
         dirname(target) === settingsFolder ||
         (extensionsFolder && target.startsWith(`${extensionsFolder}/`)),
     )
@@ -42,7 +57,7 @@ function judge(
   const mode = process.env.VELL_DESKTOP_PERMISSION_MODE
   try {
     const verdict = decide(mode, readEffectiveRules(cwd), name, subjects)
-    const guarded = verdict === 'allow' && mode !== 'trusted' && changesRules(name, subjects, cwd)
+    const guarded = verdict === 'allow' && mode !== 'trusted' && isGuarded(name, subjects, cwd)
     return { verdict: guarded ? 'ask' : verdict }
   } catch (error) {
     // Nobody knows what the file was to forbid, so everything needs consent until it is mended.

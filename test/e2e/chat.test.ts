@@ -115,6 +115,7 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     ['\\\\(x\\\\)', null, '\\(x\\)'],
     ['$\\(x\\)$', null, '$(x)$'],
     ['```math\nx^2\n```', DISPLAY, ''],
+    ['[https://example.org](https://example.com/a)', null, 'https://example.org'],
     [`<b onclick="${steal}">bold</b>`, null, `<b onclick="${steal}">bold</b>`],
     [`<img src=x onerror="${steal}">`, null, `<img src=x onerror="${steal}">`],
     [`[a link](javascript:${encodeURIComponent(steal)})`, null, 'a link'],
@@ -144,6 +145,9 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     answers.length,
   )
   expect(shown).toEqual(answers.map(([, formula, words]) => [formula, words]))
+  const link = page.getByRole('link', { name: 'https://example.org' })
+  await link.hover()
+  expect(await link.getAttribute('title')).toBe('https://example.com/a')
   const copied = await answer(
     answers.findIndex(([source]) => source.startsWith('Energy')),
   ).evaluate((element) => {

@@ -55,6 +55,10 @@ function Link({ href, children, ...props }: ComponentProps<'a'>) {
         event.preventDefault()
         if (address) openExternal(address)
       }}
+      onPointerEnter={({ currentTarget }) => {
+        // Its text may say anything.
+        currentTarget.title = [props.title, address].filter(Boolean).join('\n')
+      }}
       onAuxClick={(event) => event.preventDefault()}
       onContextMenu={(event) => {
         if (address) show(event, buildLinkContextMenu(address))

@@ -26,6 +26,15 @@ test('every line of coloured code is markup of its own', () => {
   expect(highlightCodeToHtml(code, 'no such language')).toBeUndefined()
 })
 
+test('what would take the highlighter half a minute stays plain', () => {
+  const read = vi.spyOn(highlighter, 'highlight')
+  for (const [lang, word] of Object.entries({ cs: 'let a\n', java: '$'.repeat(9000) })) {
+    expect(highlightCodeToHtml(word.repeat(90_000 / word.length), lang)).toBeUndefined()
+  }
+  expect(read).not.toHaveBeenCalled()
+  read.mockRestore()
+})
+
 test('code that grows is coloured as the whole is, without reading it again for each line', () => {
   const read = vi.spyOn(highlighter, 'highlight')
   const highlight = createGrowingHighlighter()

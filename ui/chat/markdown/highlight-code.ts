@@ -14,13 +14,20 @@ for (const [name, language] of Object.entries(MORE)) highlighter.registerLanguag
 
 /** Nobody reads a packed file by its colours, and the browser takes seconds to lay out such a line. */
 const LONG_LINE = /^.{10000}/m
+/**
+ * Some languages look through all of such a run for the end of a name or a declaration, and again from
+ * each of its places: half a minute for what an agent caught in a loop writes. Else only long tables of numbers are like that.
+ */
+const RUN_OF_WORDS = /[\w$.\s-]{2000}/
 
 /**
  * The code as markup that can be cut at its line breaks, or undefined where it stays plain: in an
- * unknown language, or with a line of extreme length.
+ * unknown language, with a line of extreme length or with words alone.
  */
 export function highlightCodeToHtml(code: string, lang: string): string | undefined {
-  if (!highlighter.getLanguage(lang) || LONG_LINE.test(code)) return undefined
+  if (!highlighter.getLanguage(lang) || LONG_LINE.test(code) || RUN_OF_WORDS.test(code)) {
+    return undefined
+  }
   const { value } = highlighter.highlight(code, { language: lang, ignoreIllegals: true })
   return closeSpansAtLineBreaks(value)
 }

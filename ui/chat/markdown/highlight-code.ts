@@ -18,14 +18,18 @@ const LONG_LINE = /^.{10000}/m
  * Some languages look through all of such a run for the end of a name or a declaration, and again from
  * each of its places: half a minute for what an agent caught in a loop writes. Else only long tables of numbers are like that.
  */
-const RUN_OF_WORDS = /[\w$.\s-]{2000}/
+const MAX_RUN_OF_WORDS = 2000
+const BETWEEN_RUNS = /[^\w$.\s-]+/
+
+const hasLongRun = (code: string) =>
+  code.split(BETWEEN_RUNS).some(({ length }) => length >= MAX_RUN_OF_WORDS)
 
 /**
  * The code as markup that can be cut at its line breaks, or undefined where it stays plain: in an
  * unknown language, with a line of extreme length or with words alone.
  */
 export function highlightCodeToHtml(code: string, lang: string): string | undefined {
-  if (!highlighter.getLanguage(lang) || LONG_LINE.test(code) || RUN_OF_WORDS.test(code)) {
+  if (!highlighter.getLanguage(lang) || LONG_LINE.test(code) || hasLongRun(code)) {
     return undefined
   }
   const { value } = highlighter.highlight(code, { language: lang, ignoreIllegals: true })

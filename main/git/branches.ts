@@ -1,6 +1,8 @@
 import { t } from '../../shared/i18n'
 import type { GitConveyorStatus } from '../../shared/types/git'
+import { runOnPaths } from './changed-paths'
 import { type CheckoutState, readCheckoutState } from './checkout-state'
+import { physicalWorktreeRoot } from './commit-selection'
 import { getGitConveyorStatus, hasNoRepository } from './conveyor-status'
 import { activeGitOperation } from './operation-in-progress'
 import { changeWithGit, GitCommandError, gitValue, runGit } from './run-git'
@@ -56,8 +58,11 @@ export async function switchLocalBranch(cwd: string, branch: string): Promise<Gi
   }
   const before = await readCheckoutState(cwd)
   if (hasChanges(before)) throw new GitSwitchRefusal(t('errors.git.commitBeforeSwitch'))
-  // A file that only got other line endings is no change, but git would refuse to leave it.
-  await changeWithGit(['add', '--update', '--', ':/'], cwd).catch(() => {})
+  if (before.rewrittenFiles.length > 0) {
+    // They are no change, but git would refuse to leave them.
+    const worktreeRoot = await physicalWorktreeRoot(cwd)
+    await runOnPaths(['add', '--update'], worktreeRoot, before.rewrittenFiles).catch(() => {})
+  }
   try {
     await changeWithGit(['switch', '--no-guess', '--no-overwrite-ignore', '--', branch], cwd)
   } catch (error) {

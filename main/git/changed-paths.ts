@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { join, sep } from 'node:path'
+import { gitDiffArgs } from '../../shared/git-diff'
 import { quoteGitBytes, readQuotedGitBytes } from '../../shared/git-paths'
 import {
   type ChangedPaths,
@@ -9,8 +10,12 @@ import {
 } from '../../shared/git-status'
 import { changeWithGit, execGit, lookingGitEnv } from './run-git'
 
+/** Nearly all names are, and there may be very many. */
+const ASCII = /^[\0-\x7f]*$/
+
 /** A name that is no UTF-8 is told as git prints it: two such names would else read alike. */
 export function nameOf(bytes: string): string {
+  if (ASCII.test(bytes)) return bytes
   const name = Buffer.from(bytes, 'latin1')
   return isUtf8(name) ? name.toString('utf8') : (quoteGitBytes(name) ?? bytes)
 }
@@ -28,10 +33,24 @@ export function pathOnDisk(folder: string, name: string): string | Buffer {
   return isUtf8(bytes) ? join(folder, name) : Buffer.concat([Buffer.from(folder + sep), bytes])
 }
 
-/** Of a command that ends each name with a zero byte. */
-export async function listNames(args: string[], cwd: string): Promise<string[]> {
+async function listRows(args: string[], cwd: string): Promise<string[]> {
   const { stdout } = await execGit(args, cwd, { env: lookingGitEnv(), encoding: 'latin1' })
-  return stdout.split('\0').filter(Boolean).map(nameOf)
+  return stdout.split('\0').filter(Boolean)
+}
+
+/** Of a command that ends each name with a zero byte. */
+export const listNames = async (args: string[], cwd: string): Promise<string[]> =>
+  (await listRows(args, cwd)).map(nameOf)
+
+const LINE_COUNTS = /^\S+\t\S+\t/
+
+/**
+ * Known files that differ from the index, as paths from the checkout's top. By their lines, since
+ * a mere list of names would hold files that were only touched or got other line endings.
+ */
+export async function listUnstaged(cwd: string, ...pathspec: string[]): Promise<string[]> {
+  const args = gitDiffArgs('--no-renames', '--numstat', '-z', ...pathspec)
+  return (await listRows(args, cwd)).map((row) => nameOf(row.replace(LINE_COUNTS, '')))
 }
 
 /** For the input of a command that reads them so. */

@@ -1,4 +1,4 @@
-import { gitDiffArgs } from '../../shared/git-diff'
+import { findRewrittenFiles } from './line-endings'
 import { lookingGitEnv, runGit } from './run-git'
 
 export interface CheckoutState {
@@ -15,6 +15,8 @@ export interface CheckoutState {
   dirtyTrackedFiles: number
   /** Submodules on the right commit but with changes inside: there is nothing to commit of them here. */
   dirtySubmodules: string[]
+  /** They merely got other line endings, and count as unchanged. */
+  rewrittenFiles: string[]
 }
 
 const ARGS = [
@@ -58,7 +60,7 @@ function parseCheckoutState(output: string) {
   const branch = headers.get('branch.head') ?? ''
   const counts = headers.get('branch.ab')
   const [ahead = 0, behind = 0] = counts?.split(' ').map((count) => Math.abs(Number(count))) ?? []
-  const state: CheckoutState = {
+  const state = {
     branch: branch === '(detached)' ? null : branch,
     head: head === '(initial)' ? '' : head,
     hasUpstream: counts !== undefined,
@@ -71,20 +73,15 @@ function parseCheckoutState(output: string) {
   return { state, written }
 }
 
-/** Git also names files that got other line endings, which it evens out: nothing of them is to commit. */
-async function countUnchanged(cwd: string, written: readonly string[]): Promise<number> {
-  if (written.length === 0) return 0
-  const args = gitDiffArgs('--no-renames', '--name-only', '-z')
-  const changed = new Set((await runGit(args, cwd, lookingGitEnv())).stdout.split('\0'))
-  return written.filter((path) => !changed.has(path)).length
-}
-
 /** All that one look at the checkout tells. */
 export async function readCheckoutState(cwd: string): Promise<CheckoutState> {
   const { stdout } = await runGit(ARGS, cwd, lookingGitEnv())
   const { state, written } = parseCheckoutState(stdout)
-  const unchanged = await countUnchanged(cwd, written)
-  state.dirtyFiles -= unchanged
-  state.dirtyTrackedFiles -= unchanged
-  return state
+  const rewrittenFiles = await findRewrittenFiles(cwd, written)
+  return {
+    ...state,
+    dirtyFiles: state.dirtyFiles - rewrittenFiles.length,
+    dirtyTrackedFiles: state.dirtyTrackedFiles - rewrittenFiles.length,
+    rewrittenFiles,
+  }
 }

@@ -40,10 +40,6 @@ export async function hasStagedChanges(cwd: string): Promise<boolean> {
   return staged.length > 0
 }
 
-/** Changed files below the folder that git knows, as paths from the checkout's top. */
-export const unstagedPaths = (cwd: string): Promise<string[]> =>
-  listNames(gitDiffArgs('--no-renames', '--name-only', '-z', '--', '.'), cwd)
-
 async function resolveSelectedPaths(cwd: string, selected: readonly string[]) {
   if (selected.length === 0) throw new Error(t('errors.git.commitSelectionEmpty'))
   const [worktreeRoot, folder] = await Promise.all([physicalWorktreeRoot(cwd), realpath(cwd)])

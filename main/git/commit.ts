@@ -2,14 +2,13 @@ import { t } from '../../shared/i18n'
 import { MAX_COMMIT_MESSAGE_LENGTH } from '../../shared/limits'
 import type { CommitOptions, GitConveyorStatus } from '../../shared/types/git'
 import { appLog } from '../base/app-log'
-import { runOnPaths } from './changed-paths'
+import { listUnstaged, runOnPaths } from './changed-paths'
 import { type CheckoutState, readCheckoutState } from './checkout-state'
 import {
   hasStagedChanges,
   physicalWorktreeRoot,
   resolveCommittablePaths,
   stagedPaths,
-  unstagedPaths,
 } from './commit-selection'
 import { getGitConveyorStatus } from './conveyor-status'
 import { activeGitOperation } from './operation-in-progress'
@@ -97,7 +96,10 @@ async function commitWorkspace(cwd: string, message: string, state: CheckoutStat
   if (await hasStagedChanges(cwd)) {
     return described(changeWithGit(['commit', '-m', message], cwd))
   }
-  const [worktreeRoot, paths] = await Promise.all([physicalWorktreeRoot(cwd), unstagedPaths(cwd)])
+  const [worktreeRoot, paths] = await Promise.all([
+    physicalWorktreeRoot(cwd),
+    listUnstaged(cwd, '--', '.'),
+  ])
   // Of some of these git says nothing in a diff, and the user would look for them in vain.
   await commitPaths(message, worktreeRoot, [...paths, ...state.dirtySubmodules], state)
 }

@@ -1,4 +1,12 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { practiceGh, publishOnGithub } from '../../test/gh'
@@ -291,7 +299,19 @@ test('a file that merely got other line endings holds nothing up', async () => {
   git(dir, 'config', 'core.autocrlf', 'true')
   write(dir, { 'a.txt': 'topic\r\n', 'b.txt': 'changed\n' })
   expect(git(dir, 'status', '--porcelain')).toBe('M a.txt\n M b.txt')
-  expect(await getGitConveyorStatus(dir)).toMatchObject({ dirtyFiles: 1, dirtyTrackedFiles: 1 })
+  const indexWrittenAt = () => statSync(join(dir, '.git/index')).mtimeMs
+  const before = indexWrittenAt()
+  const oneChange = { dirtyFiles: 1, dirtyTrackedFiles: 1 }
+  expect(await getGitConveyorStatus(dir)).toMatchObject(oneChange)
+  expect(await readUnstagedDiff(dir)).not.toContain('a.txt')
+  // Its lock would make a commit fail that an agent runs at that moment.
+  expect(indexWrittenAt()).toBe(before)
+
+  write(dir, { '.git/info/attributes': 'b.txt filter=missing\n' })
+  git(dir, 'config', 'filter.missing.required', 'true')
+  git(dir, 'config', 'filter.missing.clean', 'false')
+  expect(await getGitConveyorStatus(dir)).toMatchObject({ dirtyFiles: 2 })
+  git(dir, 'config', '--remove-section', 'filter.missing')
   await commitAll(dir, { message: 'Change' })
   await pushBranch(dir)
   expect((await switchLocalBranch(dir, 'main')).branch).toBe('main')

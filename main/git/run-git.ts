@@ -10,7 +10,11 @@ const GIT_FATAL_EXIT_CODE = 128
 const MISSING_REPOSITORY_PATTERN = /not a git repository|this operation must be run in a work tree/i
 
 /** Git's own settings belong to the repository, and it may be there to do harm by being looked at. */
-const LOOKING_ARGS = ['-c', 'core.fsmonitor=false', '-c', 'core.hooksPath=/dev/null']
+const LOOKING_ARGS = [
+  ...['-c', 'core.fsmonitor=false', '-c', 'core.hooksPath=/dev/null'],
+  // Of all commands, a diff takes the lock of the index even where it is told not to.
+  ...['-c', 'diff.autoRefreshIndex=false'],
+]
 /** Hooks may print any amount, and what went wrong stands at its end. */
 const MAX_DETAIL_CHARS = 10_000
 const MAX_PRINTED_BYTES = 16 * 1024 * 1024

@@ -19,7 +19,9 @@ const LIST_UNTRACKED = ['ls-files', '--others', '--exclude-standard', '-z']
 const IS_CHECKOUT = ['rev-parse', '--is-inside-work-tree']
 /** Files in conflict are compared with our side; else git writes of them in a form of its own. */
 const AS_PLAIN_DIFF = '--ours'
-const UNMERGED_NOTE = /(?<=^|\n)\* Unmerged path ([^\n]*)\n(diff --git [^\n]*\n)?/g
+/** Looks back only where the words stand: a diff may be long, and is read again and again. */
+const UNMERGED_NOTE =
+  /\* Unmerged path (?<=(?:^|\n)\* Unmerged path )([^\n]*)\n(diff --git [^\n]*\n)?/g
 const STATUS_UNCHANGED = ' '
 const STATUS_UNTRACKED = '?'
 const FILES_AT_ONCE = 16

@@ -15,7 +15,8 @@ export const isFolder = (path: string): Promise<boolean> =>
 
 /** Tells "there is none" from whatever else keeps a file from being read. */
 export const isMissing = (error: unknown): boolean =>
-  (error as NodeJS.ErrnoException).code === 'ENOENT'
+  // The second where a file stands in place of one of its folders.
+  ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')
 
 export const readIfThere = (path: string): Promise<string | null> =>
   readFile(path, 'utf8').catch((error) => {

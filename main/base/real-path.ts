@@ -2,11 +2,7 @@ import { lstatSync, realpathSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-
-const leadsNowhere = (error: unknown): boolean => {
-  const { code } = error as NodeJS.ErrnoException
-  return code === 'ENOENT' || code === 'ENOTDIR'
-}
+import { isMissing } from './exists'
 
 /**
  * Where a path leads with its links resolved, also when its last parts don't exist yet. Null for a
@@ -18,7 +14,7 @@ export function resolveRealPath(path: string): string | null {
     try {
       return join(realpathSync(current), ...missing)
     } catch (error) {
-      if (!leadsNowhere(error) || isLink(current) || dirname(current) === current) return null
+      if (!isMissing(error) || isLink(current) || dirname(current) === current) return null
       missing.unshift(basename(current))
     }
   }

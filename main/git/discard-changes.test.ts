@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { splitGitDiff } from '../../shared/git-diff'
 import { gitSandbox } from '../../test/git'
@@ -41,6 +42,33 @@ test('a discard that git gives up half way leaves every file as it was', async (
   await discardPatches(dir, patches)
   expect(git(dir, 'status', '--porcelain')).toBe('')
   expect(readdirSync(join(dir, '.git')).filter((name) => name.startsWith('vell'))).toEqual([])
+})
+
+test('what an agent writes while a discard begins is not lost', async () => {
+  const dir = repo('meanwhile', { 'a.txt': 'a\n', 'gone.txt': 'g\n' })
+  write(dir, { 'a.txt': 'b\n' })
+  rmSync(join(dir, 'gone.txt'))
+  const real = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
+  const late = 'echo late > new; mv new a.txt; echo late > gone.txt'
+  write(path('slow'), {
+    git: `#!/bin/sh\ncase "$*" in *--check*) ;; *apply*) ${late} ;; esac\nexec ${real} "$@"\n`,
+  })
+  chmodSync(path('slow/git'), 0o755)
+  const patches = splitGitDiff(await readUnstagedDiff(dir))
+  vi.stubEnv('PATH', [path('slow'), process.env.PATH].join(delimiter))
+  await expect(discardPatches(dir, patches)).rejects.toThrow('Git could not discard')
+  vi.unstubAllEnvs()
+  for (const name of ['a.txt', 'gone.txt']) {
+    expect(readFileSync(join(dir, name), 'utf8')).toBe('late\n')
+  }
+})
+
+test('a file that took the place of a folder can be discarded', async () => {
+  const dir = repo('flat', { 'd/a.txt': 'a\n', 'd/b.txt': 'b\n' })
+  rmSync(join(dir, 'd'), { recursive: true })
+  write(dir, { d: 'flat\n' })
+  await discardPatches(dir, splitGitDiff(await readUnstagedDiff(dir)))
+  expect(git(dir, 'status', '--porcelain')).toBe('')
 })
 
 test('new files that git was only told of leave nothing behind', async () => {

@@ -14,10 +14,11 @@ import { mapWithConcurrency } from '../base/map-with-concurrency'
 import { runOnPaths } from './changed-paths'
 import { physicalWorktreeRoot } from './commit-selection'
 import { withKeptFiles } from './kept-files'
-import { changeWithGit, execGit, gitValue } from './run-git'
+import { changeWithGit, execGit, type GitCommandError, gitValue } from './run-git'
 import { GIT_TIMEOUT_MS, readUnstagedDiff } from './working-changes'
 
 const FILES_AT_ONCE = 16
+const GIT_APPLY_REFUSED_EXIT_CODE = 1
 
 function isPlainRepositoryPath(path: string): boolean {
   if (isAbsolute(path)) return false
@@ -81,12 +82,18 @@ export async function discardPatches(folder: string, patches: readonly string[])
     await execGit(applyReversed('--check'), topFolder, { input, timeoutMs: GIT_TIMEOUT_MS })
     // Git removes all files before it writes the first one anew: no time limit may end it there.
     const gitDir = await gitValue(['rev-parse', '--absolute-git-dir'], topFolder)
+    let refusal: unknown
     const work = withKeptFiles(gitDir, [...files], async () => {
-      await changeWithGit(applyReversed(), topFolder, input)
+      await changeWithGit(applyReversed(), topFolder, input).catch((error) => {
+        // Before it touched any: a file was written just now, which putting back would undo.
+        if ((error as GitCommandError).exitCode !== GIT_APPLY_REFUSED_EXIT_CODE) throw error
+        refusal = error
+      })
     })
     // Should it fail, the files are still to be put back.
     const ended = endsWithApp('discard', () => work.catch(() => {}))
     await work.finally(ended)
+    if (refusal) throw refusal
   } catch (cause) {
     throw new Error(t('diff.discard.failed'), { cause })
   }

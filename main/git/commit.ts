@@ -2,7 +2,7 @@ import { t } from '../../shared/i18n'
 import { MAX_COMMIT_MESSAGE_LENGTH } from '../../shared/limits'
 import type { CommitOptions, GitConveyorStatus } from '../../shared/types/git'
 import { appLog } from '../base/app-log'
-import { listUnstaged, runOnPaths } from './changed-paths'
+import { listNames, listUnstaged, runOnPaths } from './changed-paths'
 import { type CheckoutState, readCheckoutState } from './checkout-state'
 import {
   hasStagedChanges,
@@ -24,12 +24,26 @@ async function described(commit: Promise<unknown>): Promise<void> {
   }
 }
 
-/** Should it fail, the commit's own outcome still counts. */
-async function unstageAllBut(worktreeRoot: string, kept: readonly string[]): Promise<void> {
-  const isKept = new Set(kept)
+const LAST_COMMITS_FILES = [
+  ...['diff-tree', '--root', '--no-commit-id', '--no-renames', '--name-only', '-r', '-z', 'HEAD'],
+]
+
+/**
+ * What a commit has left staged, but nothing that was so before or that an agent stages meanwhile.
+ * Should it fail, the commit's own outcome still counts.
+ */
+async function unstageOwn(
+  worktreeRoot: string,
+  before: readonly string[],
+  listOwn: () => Promise<string[]>,
+): Promise<void> {
+  const wasStaged = new Set(before)
   try {
-    const others = (await stagedPaths(worktreeRoot)).filter((path) => !isKept.has(path))
-    if (others.length > 0) await runOnPaths(['reset', '--quiet'], worktreeRoot, others)
+    const added = (await stagedPaths(worktreeRoot)).filter((path) => !wasStaged.has(path))
+    if (added.length === 0) return
+    const isOwn = new Set(await listOwn())
+    const own = added.filter((path) => isOwn.has(path))
+    if (own.length > 0) await runOnPaths(['reset', '--quiet'], worktreeRoot, own)
   } catch (error) {
     appLog.warn('git', 'Changes of a commit stayed staged', error)
   }
@@ -62,8 +76,11 @@ async function commitPaths(
   // Of what a hook has added to the commit, such as a file that it formatted, the opposite is staged.
   const committed = new Set(paths)
   const kept = staged.filter((path) => !committed.has(path))
-  await unstageAllBut(worktreeRoot, kept)
+  await unstageOwn(worktreeRoot, kept, () => listNames(LAST_COMMITS_FILES, worktreeRoot))
 }
+
+const foldersOf = (path: string): string[] =>
+  path.split('/').map((_, index, parts) => parts.slice(0, index).join('/'))
 
 async function commitSelectedPaths(
   cwd: string,
@@ -86,7 +103,7 @@ async function commitSelectedPaths(
       const unstage = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch']
       await runOnPaths(unstage, worktreeRoot, newFiles).catch(() => {})
       // A new file may stand in a folder that took the place of a file.
-      await unstageAllBut(worktreeRoot, staged)
+      await unstageOwn(worktreeRoot, staged, async () => newFiles.flatMap(foldersOf))
     }
     throw error
   }

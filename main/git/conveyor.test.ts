@@ -256,16 +256,18 @@ test('a hook may print more than memory holds, and end git when the commit is ma
 })
 
 test.each([[], ['staged']])(
-  'what a hook adds to a commit leaves nothing staged, with %s',
+  'what a hook adds to a commit does not stay staged, but what an agent stages does, with %s',
   async (...staged) => {
     const dir = repo(`formatted ${staged}`, { 'a.txt': 'a\n', staged: 's' })
     write(dir, { 'a.txt': 'b  \n', staged: '1' })
     for (const path of staged) git(dir, 'add', path)
     addHook(dir, 'pre-commit', 'echo b > a.txt; echo b > log; git add a.txt log')
+    // The index is free again by then, for an agent too.
+    addHook(dir, 'post-commit', 'echo a > agents; git add agents')
     await commitAll(dir, { message: 'Formatted', paths: ['a.txt'] })
     expect(lastFiles(dir)).toEqual(['a.txt', 'log'])
-    expect(git(dir, 'diff', '--cached', '--name-only')).toBe(staged.join())
-    expect(git(dir, 'diff', '--name-only', 'HEAD')).toBe('staged')
+    expect(git(dir, 'diff', '--cached', '--name-only')).toBe(['agents', ...staged].join('\n'))
+    expect(git(dir, 'diff', '--name-only', 'HEAD')).toBe('agents\nstaged')
   },
 )
 

@@ -23,9 +23,12 @@ export const physicalWorktreeRoot = async (cwd: string): Promise<string> =>
 const isWithin = (folder: string, worktreeRoot: string, path: string) =>
   isPathWithin(resolve(worktreeRoot, bytesOfName(path).toString()), folder)
 
+/** A commit takes a staged submodule also where git was told not to show its changes. */
+const STAGED = ['--cached', '--no-renames', '--ignore-submodules=none', '--name-only', '-z']
+
 /** Of the whole repository, as paths from the checkout's top. */
 export const stagedPaths = (cwd: string): Promise<string[]> =>
-  listNames(gitDiffArgs('--cached', '--no-renames', '--name-only', '-z'), cwd)
+  listNames(gitDiffArgs(...STAGED), cwd)
 
 /** What a commit of the whole workspace takes: what the user has staged, if anything. */
 export async function hasStagedChanges(cwd: string): Promise<boolean> {

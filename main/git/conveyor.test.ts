@@ -364,6 +364,14 @@ test('changes inside a submodule are told apart from its commit', async () => {
   commit(join(dir, 'sub dir'), 'Inside')
   await commitAll(dir, { message: 'Follow' })
   expect(lastFiles(dir)).toEqual(['sub dir'])
+
+  git(dir, 'config', 'diff.ignoreSubmodules', 'all')
+  commit(join(dir, 'sub dir'), 'More')
+  git(dir, 'add', '--force', 'sub dir')
+  write(dir, { 'a.txt': 'b' })
+  await commitAll(dir, { message: 'Without it', paths: ['a.txt'] })
+  git(dir, 'config', '--unset', 'diff.ignoreSubmodules')
+  expect(lastFiles(dir)).toEqual(['a.txt'])
 })
 
 test('the diff of a commit to come, and what changes its fingerprint', async () => {

@@ -6,6 +6,8 @@ import { listUnstaged, pathOnDisk } from './changed-paths'
 
 const FILES_AT_ONCE = 16
 const PROBE_BYTES = 8192
+/** Whatever rewrites very many files does so with all of them. */
+const MAX_PROBED_FILES = 200
 
 /** Found without asking git, since this is part of every look at a checkout. */
 async function topFolderOf(folder: string): Promise<string> {
@@ -27,23 +29,25 @@ async function hasWindowsLines(path: string | Buffer): Promise<boolean> {
   }
 }
 
+async function haveWindowsLines(cwd: string, names: readonly string[]): Promise<boolean> {
+  const folder = await topFolderOf(await realpath(cwd))
+  const found = await mapWithConcurrency(names, FILES_AT_ONCE, (name) =>
+    hasWindowsLines(pathOnDisk(folder, name)),
+  )
+  return found.includes(true)
+}
+
 /**
  * Those of the changed files that merely got other line endings, which git evens out: its status
- * names them, but nothing of them is to commit.
+ * names them, but nothing of them is to commit. Git is only asked where there may be any.
  */
 export async function findRewrittenFiles(
   cwd: string,
   changed: readonly string[],
 ): Promise<string[]> {
-  if (changed.length === 0) return []
-  const folder = await topFolderOf(await realpath(cwd))
-  const isWindows = await mapWithConcurrency(changed, FILES_AT_ONCE, (path) =>
-    hasWindowsLines(pathOnDisk(folder, path)),
-  )
-  const candidates = changed.filter((_, index) => isWindows[index])
-  if (candidates.length === 0) return []
+  const probed = changed.slice(0, MAX_PROBED_FILES)
+  if (probed.length === 0 || !(await haveWindowsLines(cwd, probed))) return []
   // It fails where a filter for some file is missing. Then all of them count.
-  const differing = await listUnstaged(cwd).catch(() => candidates)
-  const differs = new Set(differing)
-  return candidates.filter((path) => !differs.has(path))
+  const differing = new Set(await listUnstaged(cwd).catch(() => changed))
+  return changed.filter((path) => !differing.has(path))
 }

@@ -1,4 +1,4 @@
-import { findRewrittenFiles } from './line-endings'
+import { listUnstaged } from './changed-paths'
 import { lookingGitEnv, runGit } from './run-git'
 
 export interface CheckoutState {
@@ -31,6 +31,7 @@ const ARGS = [
 const FIELDS_BEFORE_PATH = 8
 const DIRTY_INSIDE_ONLY = /^1 \.. S\./
 const WRITTEN_ONLY = /^1 \.M N/
+const MAX_LOOKED_AT_TWICE = 200
 
 const pathOf = (row: string) => row.split(' ').slice(FIELDS_BEFORE_PATH).join(' ')
 
@@ -71,6 +72,17 @@ function parseCheckoutState(output: string) {
     dirtySubmodules,
   }
   return { state, written }
+}
+
+/**
+ * Git's status also names files that merely got other line endings, which it evens out: nothing of
+ * them is to commit. Whatever changes very many files is worth no second look.
+ */
+async function findRewrittenFiles(cwd: string, written: string[]): Promise<string[]> {
+  if (written.length === 0 || written.length > MAX_LOOKED_AT_TWICE) return []
+  // It fails where a filter for some file is missing. Then all of them count.
+  const differing = new Set(await listUnstaged(cwd).catch(() => written))
+  return written.filter((path) => !differing.has(path))
 }
 
 /** All that one look at the checkout tells. */

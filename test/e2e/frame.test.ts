@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { converse } from '../../dev/conversation'
+import { converse, settled } from '../../dev/conversation'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
 import { dropFiles } from './drop'
@@ -136,7 +136,7 @@ test('a draft and the place in a conversation outlast a visit to another view', 
   await converse(page, 'markdown')
   const scroller = main.locator('.chat-scroller')
 
-  // Somebody who came to the end by hand sees it in a lower window too.
+  // Somebody who came to the end by hand sees it in a lower and a narrower window too.
   await page.setViewportSize({ width: 1300, height: 900 })
   await scroller.hover()
   await page.mouse.wheel(0, -200)
@@ -144,9 +144,12 @@ test('a draft and the place in a conversation outlast a visit to another view', 
   const toEnd = () =>
     scroller.evaluate((view) => view.scrollHeight - view.clientHeight - view.scrollTop)
   await eventually(async () => expect(await toEnd()).toBeLessThan(2))
-  await page.setViewportSize({ width: 1300, height: 600 })
-  await page.waitForFunction(() => innerHeight === 600)
-  await eventually(async () => expect(await toEnd()).toBeLessThan(2))
+  for (const width of [1300, 800, 1300]) {
+    await page.setViewportSize({ width, height: 600 })
+    await page.waitForFunction((width) => innerHeight === 600 && innerWidth === width, width)
+    await settled(page)
+    await eventually(async () => expect(await toEnd()).toBeLessThan(2))
+  }
 
   await scroller.evaluate((element) => element.scrollTo({ top: 150 }))
   await keyboard.type('a draft')

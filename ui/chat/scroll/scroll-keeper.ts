@@ -38,6 +38,7 @@ export function createScrollKeeper(first: Drawing, tellAtEnd: (isAtEnd: boolean)
   let session: string | null = null
   let endRequests = first.endRequests
   let isAtEnd = true
+  let size = ''
   let mustReturn = false
   let mustShowEnd = false
   /** Where the view belongs until the reader moves it, while rows still find their height. */
@@ -57,7 +58,8 @@ export function createScrollKeeper(first: Drawing, tellAtEnd: (isAtEnd: boolean)
   }
 
   function noteView(): void {
-    if (!scroller || mustReturn) return
+    // A new size moves the view before the observer can set it right; no reader did.
+    if (!scroller || mustReturn || sizeOf(scroller) !== size) return
     const isScrollable = scroller.scrollHeight - scroller.clientHeight > AT_BOTTOM_THRESHOLD
     // A place that is still being found again must not be taken for another.
     if (session !== null && isScrollable && goal?.kind !== 'body') {
@@ -71,6 +73,7 @@ export function createScrollKeeper(first: Drawing, tellAtEnd: (isAtEnd: boolean)
 
     attach(view: HTMLElement): () => void {
       scroller = view
+      size = sizeOf(view)
       const release = () => {
         goal = null
       }
@@ -87,6 +90,7 @@ export function createScrollKeeper(first: Drawing, tellAtEnd: (isAtEnd: boolean)
       const observer = new ResizeObserver((resized) => {
         const isBrokenAnew = content.clientWidth !== width
         width = content.clientWidth
+        if (scroller) size = sizeOf(scroller)
         if (!scroller || !drawn.isVisible || mustReturn) return
         // All lines above break elsewhere now.
         if (isBrokenAnew && session) goal ??= placeIn(session, drawn.shown) ?? null
@@ -143,6 +147,8 @@ export function createScrollKeeper(first: Drawing, tellAtEnd: (isAtEnd: boolean)
     },
   }
 }
+
+const sizeOf = ({ clientWidth, clientHeight }: Element) => `${clientWidth} ${clientHeight}`
 
 const isLonger = (before: Drawing, next: Drawing) =>
   next.shown.messages.length > before.shown.messages.length ||

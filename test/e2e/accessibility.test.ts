@@ -162,4 +162,8 @@ test('every view is fit for a screen reader, and can be read in every theme', {
     expect(x + width).toBeLessThan(400)
     expect(y + height).toBeLessThan(300)
   })
+  await page.keyboard.press('Control+Shift+m')
+  const models = (await page.locator('.model-list').boundingBox())!
+  expect(models.x).toBeGreaterThanOrEqual(0)
+  expect(models.x + models.width).toBeLessThanOrEqual(400)
 })

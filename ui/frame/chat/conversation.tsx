@@ -62,17 +62,17 @@ export function Conversation({
         )}
       </div>
       {!isAtBottom && !isLoading && (
-        <IconButton
-          className="chat-to-bottom"
-          style={{ bottom: bottomPad + 12 }}
-          title={t('chat.scrollToBottom')}
-          onClick={() => {
-            scrollToBottom()
-            useAppStore.getState().requestComposerFocus()
-          }}
-        >
-          <ChevronDown />
-        </IconButton>
+        <div className="chat-to-bottom" style={{ bottom: bottomPad }}>
+          <IconButton
+            title={t('chat.scrollToBottom')}
+            onClick={() => {
+              scrollToBottom()
+              useAppStore.getState().requestComposerFocus()
+            }}
+          >
+            <ChevronDown />
+          </IconButton>
+        </div>
       )}
     </>
   )

@@ -246,7 +246,10 @@ test('Tab reaches all that can be used, and shows where it is', async () => {
         const { outlineStyle } = getComputedStyle(stop)
         // In a text the caret shows it.
         const isMarked = outlineStyle !== 'none' || stop.matches('textarea, body')
-        stop.dataset.stop = isMarked ? 'marked' : 'unmarked'
+        const { x, y, width, height } = stop.getBoundingClientRect()
+        const seen = document.elementFromPoint(x + width / 2, y + height / 2)
+        const isCovered = seen && !stop.contains(seen) && !seen.contains(stop)
+        stop.dataset.stop = isCovered ? 'covered' : isMarked ? 'marked' : 'unmarked'
         return true
       })
     do await keyboard.press('Tab')
@@ -263,6 +266,9 @@ test('Tab reaches all that can be used, and shows where it is', async () => {
   await eventually(() => expect(goRound()).resolves.toEqual([]))
   await page.getByRole('button', { name: 'View all' }).click()
   await main.getByRole('searchbox').waitFor()
+  await eventually(() => expect(goRound()).resolves.toEqual([]))
+  await keyboard.press('Control+Comma')
+  await main.getByText('Custom Models').waitFor()
   await eventually(() => expect(goRound()).resolves.toEqual([]))
 })
 

@@ -82,7 +82,11 @@ const cutRings = (page: Page): Promise<string[]> =>
 test('every view is fit for a screen reader, and can be read in every theme', {
   timeout: 240_000,
 }, async () => {
-  const { home, folder } = createProject({ 'README.md': 'Hello', [LONG_PATH]: '' })
+  const { home, folder } = createProject({
+    'README.md': 'Hello',
+    [LONG_PATH]: '',
+    '.vell/skills/tidy/SKILL.md': '---\nname: tidy\ndescription: Tidies up\n---\n',
+  })
   execFileSync('git', ['init', '--quiet', folder])
   const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
   // What fades or turns would be looked at half-way.

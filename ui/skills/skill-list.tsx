@@ -51,7 +51,7 @@ export const SkillList = memo(function SkillList({
         if (own.length === 0) return null
         return (
           <section key={source} aria-label={t(SOURCE_LABEL_KEYS[source])}>
-            <h3 className="skills-source muted">{t(SOURCE_LABEL_KEYS[source])}</h3>
+            <h2 className="skills-source muted">{t(SOURCE_LABEL_KEYS[source])}</h2>
             <SkillRows skills={own} {...selection} />
           </section>
         )

@@ -22,7 +22,7 @@ export function Section({
   return (
     <section className="card team-section" aria-labelledby={id}>
       <header>
-        <h3 id={id}>{title}</h3>
+        <h2 id={id}>{title}</h2>
         {action}
       </header>
       {children}
@@ -93,7 +93,7 @@ export function PlanBlock({
   return (
     <div className="team-plan-block">
       <header>
-        <h4>{title}</h4>
+        <h3>{title}</h3>
         {action}
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll what is longer than the box */}

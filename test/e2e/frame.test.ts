@@ -151,6 +151,11 @@ test('a draft and the place in a conversation outlast a visit to another view', 
     await eventually(async () => expect(await toEnd()).toBeLessThan(2))
   }
 
+  // Whoever closes a pane by its button goes on writing.
+  await keyboard.press('Control+g')
+  await page.getByRole('button', { name: 'Close diff viewer' }).press('Enter')
+  await page.locator('.diff-viewer').waitFor({ state: 'detached' })
+
   await scroller.evaluate((element) => element.scrollTo({ top: 150 }))
   await keyboard.type('a draft')
 

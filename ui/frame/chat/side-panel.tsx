@@ -1,4 +1,6 @@
 import { X } from 'lucide-react'
+import { useRef } from 'react'
+import { useComposerFocusAfter } from '../../controls/composer-focus'
 import { IconButton } from '../../controls/icon-button'
 import { ResizeHandle } from '../../controls/resize-handle'
 import { inBackground } from '../../failures'
@@ -23,8 +25,11 @@ export function SidePanel({
   const { files: FileTree, filePreview: FilePreview, imagePreview: ImageViewer } = CHAT_PANES
   const Panel = panel && panel !== 'files' ? CHAT_PANES[panel] : undefined
   const isBeside = placement === 'beside'
+  const root = useRef<HTMLDivElement>(null)
+  useComposerFocusAfter(root)
   return (
     <div
+      ref={root}
       className={`chat-side-panel chat-side-panel-${placement}`}
       style={{ gridArea: PANE_GRID_AREA.sidePanel, width: isBeside ? contentWidth : undefined }}
     >

@@ -170,4 +170,11 @@ test('every view is fit for a screen reader, and can be read in every theme', {
   const models = (await page.locator('.model-list').boundingBox())!
   expect(models.x).toBeGreaterThanOrEqual(0)
   expect(models.x + models.width).toBeLessThanOrEqual(400)
+  await page.keyboard.press('Escape')
+  await page.locator('.project-picker > button').click()
+  const isSeenToItsEnd = page.locator('.project-picker-menu').evaluate((menu) => {
+    const { x, bottom } = menu.getBoundingClientRect()
+    return menu.contains(document.elementFromPoint(x + 20, bottom - 5))
+  })
+  expect(await isSeenToItsEnd).toBe(true)
 })

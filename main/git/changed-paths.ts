@@ -33,7 +33,8 @@ export function pathOnDisk(folder: string, name: string): string | Buffer {
   return isUtf8(bytes) ? join(folder, name) : Buffer.concat([Buffer.from(folder + sep), bytes])
 }
 
-async function listRows(args: string[], cwd: string): Promise<string[]> {
+/** Of a command that ends each row with a zero byte; names in them are still to be read. */
+export async function listRows(args: string[], cwd: string): Promise<string[]> {
   const { stdout } = await execGit(args, cwd, { env: lookingGitEnv(), encoding: 'latin1' })
   return stdout.split('\0').filter(Boolean)
 }

@@ -1,5 +1,4 @@
-import { listUnstaged } from './changed-paths'
-import { lookingGitEnv, runGit } from './run-git'
+import { listRows, listUnstaged, nameOf } from './changed-paths'
 
 export interface CheckoutState {
   /** Null when HEAD is detached. */
@@ -33,15 +32,15 @@ const DIRTY_INSIDE_ONLY = /^1 \.. S\./
 const WRITTEN_ONLY = /^1 \.M N/
 const MAX_LOOKED_AT_TWICE = 200
 
-const pathOf = (row: string) => row.split(' ').slice(FIELDS_BEFORE_PATH).join(' ')
+const pathOf = (row: string) => nameOf(row.split(' ').slice(FIELDS_BEFORE_PATH).join(' '))
 
-function parseCheckoutState(output: string) {
+function parseCheckoutState(rows: string[]) {
   const headers = new Map<string, string>()
   const dirtySubmodules: string[] = []
   const written: string[] = []
   let tracked = 0
   let untracked = 0
-  const fields = output.split('\0').values()
+  const fields = rows.values()
   for (const field of fields) {
     const kind = field[0]
     if (kind === '#') {
@@ -58,7 +57,7 @@ function parseCheckoutState(output: string) {
     }
   }
   const head = headers.get('branch.oid') ?? ''
-  const branch = headers.get('branch.head') ?? ''
+  const branch = nameOf(headers.get('branch.head') ?? '')
   const counts = headers.get('branch.ab')
   const [ahead = 0, behind = 0] = counts?.split(' ').map((count) => Math.abs(Number(count))) ?? []
   const state = {
@@ -87,8 +86,7 @@ async function findRewrittenFiles(cwd: string, written: string[]): Promise<strin
 
 /** All that one look at the checkout tells. */
 export async function readCheckoutState(cwd: string): Promise<CheckoutState> {
-  const { stdout } = await runGit(ARGS, cwd, lookingGitEnv())
-  const { state, written } = parseCheckoutState(stdout)
+  const { state, written } = parseCheckoutState(await listRows(ARGS, cwd))
   const rewrittenFiles = await findRewrittenFiles(cwd, written)
   return {
     ...state,

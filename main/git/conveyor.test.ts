@@ -277,6 +277,7 @@ test('a folder in place of a file, and a name that is no text, keep nobody from 
   writeFileSync(odd, 'a')
   commit(dir, 'Add it')
   writeFileSync(odd, 'b')
+  expect(await getGitConveyorStatus(dir)).toMatchObject({ dirtyFiles: 1 })
   rmSync(join(dir, 'tool'))
   write(dir, { 'tool/new': 'n' })
   await commitAll(dir, { message: 'All' })

@@ -88,11 +88,19 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     repeated((n) => `<rect style="mask: var(--m${n})"/>`, '<style>svg { --m8: url(#s8) }</style>'),
     `<svg><image href="data:image/svg+xml;base64,${btoa(costly)}"/></svg>`,
   ]
+  // As drawing programs write them.
+  const shadow = (n: number) =>
+    `<filter id="f${n}"><feFlood/><feOffset/><feGaussianBlur/><feColorMatrix/><feBlend/></filter><rect filter="url(#f${n})"/>`
+  const ordinary = [
+    `<svg>${[1, 2, 3, 4, 5, 6, 7, 8].map(shadow).join('')}</svg>`,
+    `<svg content="data:image/svg+xml,"><image href="data:image/svg+xml;base64,${btoa(svg)}"/></svg>`,
+  ]
   type Answer = [source: string, formula: string | null, words: string]
   const answers: Answer[] = [
     ...[costly, ...costlyInDisguise].map(
       (source): Answer => [`\`\`\`\n${source}\n\`\`\``, null, `1${source}`],
     ),
+    ...ordinary.map((source): Answer => [`\`\`\`\n${source}\n\`\`\``, null, '']),
     ['$$\nx^2\n$$', DISPLAY, ''],
     ['$$$\nx^2\n$$$', DISPLAY, ''],
     ['> $$\n> x^2\n> $$', DISPLAY, ''],
@@ -128,7 +136,7 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
   }))
   const { page } = await openChat({ on: { get_messages: [{ reply: { data: { messages } } }] } })
   const answer = (index: number) => page.locator(`[data-scroll-anchor="answer-${index}"]`)
-  await page.getByRole('img', { name: 'Rendered SVG' }).waitFor()
+  await page.getByRole('img', { name: 'Rendered SVG' }).last().waitFor()
   await answer(0).waitFor({ state: 'attached' })
 
   const shown = await page.evaluate(
@@ -163,7 +171,7 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
   await answer(answers.length - 2)
     .getByText('a link')
     .click()
-  await page.getByRole('img', { name: 'Rendered SVG' }).click()
+  await page.getByRole('img', { name: 'Rendered SVG' }).last().click()
   expect(await page.title()).toBe('Vell-Corvane')
 })
 

@@ -19,7 +19,8 @@ const FILES = {
   'two/main.ts': 'export const place = "two"\r\n',
   'guide.md': '# The guide\n\nRead **on**.\n',
   'costly.svg': COSTLY_PICTURE,
-  'dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"><circle r="9"/></svg>',
+  'dot.svg': `<!DOCTYPE svg [<!ENTITY ns_svg "http://www.w3.org/2000/svg">]>
+<svg xmlns="&ns_svg;" width="20" height="20"><circle r="9"/></svg>`,
 }
 
 test('files open from a message and the palette, are edited and saved, and no edit is lost', async () => {

@@ -1,3 +1,5 @@
+import { readInnerSvg } from './svg-source'
+
 /** Something that a picture draws again wherever an element refers to it. */
 export interface SvgReference {
   target: Element
@@ -21,23 +23,32 @@ const unescaped = (value: string): string =>
 
 const idsIn = (text: string) => [...text.matchAll(REFERENCE)].map(([, id]) => id!)
 
-/** What each element refers to; null when that can't be told before the picture is drawn. */
-export function referencesIn(root: Element): Map<Element, SvgReference[]> | null {
+/** What each element refers to. Throws when that can't be told before the picture is drawn. */
+export function referencesIn(root: Element): Map<Element, SvgReference[]> {
   const elements = [root, ...root.getElementsByTagName('*')]
   // Of several with one name the first counts.
   const byId = new Map(elements.toReversed().map((element) => [element.id, element]))
   const references = new Map<Element, SvgReference[]>()
+  const refer = (element: Element, reference: SvgReference) => {
+    const found = references.get(element)
+    if (found) found.push(reference)
+    else references.set(element, [reference])
+  }
   for (const setting of settingsIn(root, elements)) {
-    if (isUntraceable(setting)) return null
     const [element, property, value] = setting
+    const inner = element.localName === 'image' && property === 'href' && readInnerSvg(value)
+    if (inner) {
+      refer(element, { target: inner, isInherited: false })
+      for (const [user, used] of referencesIn(inner)) references.set(user, used)
+      continue
+    }
+    if (isUntraceable(setting)) throw new Error('Refers to what is not known yet')
     const ids = property === 'href' ? value.split('#').slice(1) : idsIn(value)
     for (const id of ids) {
       const target = id && (byId.get(id) ?? byId.get(decodeURIComponent(id)))
       // It is quick to draw, whatever it takes from others.
       if (!target || target.localName.endsWith('Gradient')) continue
-      const found = references.get(element) ?? []
-      found.push({ target, isInherited: INHERITED.test(property) })
-      references.set(element, found)
+      refer(element, { target, isInherited: INHERITED.test(property) })
     }
   }
   return references
@@ -55,7 +66,9 @@ function isUntraceable([{ localName }, property, value]: Setting): boolean {
 function* settingsIn(root: Element, elements: Element[]): Generator<Setting> {
   for (const element of elements) {
     for (const { localName, value } of element.attributes) {
-      if (localName !== 'style') yield [element, localName, unescaped(value)]
+      // Diagrams carry their own source in "content", which is not drawn.
+      if (localName === 'style' || localName === 'content') continue
+      yield [element, localName, unescaped(value)]
     }
     const { style } = element as SVGElement
     if (style) yield* declarations([element], style)

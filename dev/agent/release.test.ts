@@ -151,6 +151,20 @@ test.each([
   await agent.until(isDialog)
 })
 
+test('a rule of the user lets an agent write where the mode alone would ask', async () => {
+  const rules = join(project, 'data/permission-rules.json')
+  mkdirSync(dirname(rules))
+  const allow = { action: 'allow', tool: 'write', match: '*/.zshrc' }
+  writeFileSync(rules, JSON.stringify({ version: 1, rules: [allow] }))
+  const agent = start({
+    VELL_DESKTOP_PERMISSION_MODE: 'ask-commands',
+    VELL_DESKTOP_PERMISSION_RULES_PATH: rules,
+  })
+  await agent.command('prompt', { message: 'write ../.zshrc: x' })
+  await agent.until(isRunEnd)
+  expect(agent.frames.some(isDialog)).toBe(false)
+})
+
 test('without anybody to ask nothing is changed', async () => {
   const agent = start({}, '--print')
   agent.child.stdin.end('edit a.txt: one => two')

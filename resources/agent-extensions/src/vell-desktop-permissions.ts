@@ -12,15 +12,27 @@ const REFUSED = 'The user did not allow this. Ask how to go on, or find another 
 const DENIED = 'The permission rules or the permission mode of the user forbid this.'
 const NOBODY = 'This needs the consent of the user, and nobody is there to ask.'
 
+const place = (path: string) => slashes(realTarget(resolve(path))).toLowerCase()
+
+function changedPaths(tool: string, subjects: Subject[]): string[] {
+  if (LOOKING.has(tool)) return []
+  return subjects
+    .filter(({ kind }) => kind === 'path')
+    .flatMap(({ allowForms }) => allowForms.flat())
+    .map((target) => target.toLowerCase())
+}
+
 /**
  * Git's settings and hooks, and what shells and tools read when they start, name programs to run: to
  * write there is to run a command, be it that the application only looks at the project's changes.
  */
-function namesPrograms(target: string, home: string): boolean {
-  return (
-    target.split('/').includes('.git') ||
-    (dirname(target) === home && basename(target).startsWith('.')) ||
-    target.startsWith(`${home}/.config/git/`)
+function namesPrograms(targets: string[]): boolean {
+  const home = place(homedir())
+  return targets.some(
+    (target) =>
+      target.split('/').includes('.git') ||
+      (dirname(target) === home && basename(target).startsWith('.')) ||
+      target.startsWith(`${home}/.config/git/`),
   )
 }
 
@@ -28,25 +40,17 @@ function namesPrograms(target: string, home: string): boolean {
  * An agent that could write its own rules would need no consent for anything. The settings and
  * the list of trusted folders, which lie beside the global rules, are no different, nor are we.
  */
-function isGuarded(tool: string, subjects: Subject[], cwd: string): boolean {
-  if (LOOKING.has(tool)) return false
-  const place = (path: string) => slashes(realTarget(resolve(path))).toLowerCase()
+function changesRules(targets: string[], cwd: string): boolean {
   const { global, workspace } = ruleFiles(cwd)
   const settingsFolder = global && dirname(place(global))
   const localesFolder = process.env.VELL_DESKTOP_LOCALES_DIR
   const extensionsFolder = localesFolder && dirname(place(localesFolder))
-  const home = place(homedir())
-  return subjects
-    .filter(({ kind }) => kind === 'path')
-    .flatMap(({ allowForms }) => allowForms.flat())
-    .map((target) => target.toLowerCase())
-    .some(
-      (target) =>
-        target === place(workspace) ||
-        namesPrograms(target, home) ||
-        dirname(target) === settingsFolder ||
-        (extensionsFolder && target.startsWith(`${extensionsFolder}/`)),
-    )
+  return targets.some(
+    (target) =>
+      target === place(workspace) ||
+      dirname(target) === settingsFolder ||
+      (extensionsFolder && target.startsWith(`${extensionsFolder}/`)),
+  )
 }
 
 function judge(
@@ -56,9 +60,14 @@ function judge(
 ): { verdict: Verdict; reason?: string } {
   const mode = process.env.VELL_DESKTOP_PERMISSION_MODE
   try {
-    const verdict = decide(mode, readEffectiveRules(cwd), name, subjects)
-    const guarded = verdict === 'allow' && mode !== 'trusted' && isGuarded(name, subjects, cwd)
-    return { verdict: guarded ? 'ask' : verdict }
+    const rules = readEffectiveRules(cwd)
+    const verdict = decide(mode, rules, name, subjects)
+    if (verdict !== 'allow' || mode === 'trusted') return { verdict }
+    const targets = changedPaths(name, subjects)
+    // What the user's rules allow needs no question; a mode alone allows less.
+    const isAllowedByRule = decide('ask-edits', rules, name, subjects) === 'allow'
+    const guarded = changesRules(targets, cwd) || (!isAllowedByRule && namesPrograms(targets))
+    return { verdict: guarded ? 'ask' : 'allow' }
   } catch (error) {
     // Nobody knows what the file was to forbid, so everything needs consent until it is mended.
     const verdict = mode === 'plan-readonly' ? decide(mode, [], name, subjects) : 'ask'

@@ -76,8 +76,13 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
   for (const name of ['a.txt', 'b.txt', 'c.txt', 'new.txt']) write(name, `${name}\n`)
   await page.keyboard.press('Control+g')
   await page.getByText('main · 4 changed').waitFor()
+  await page.keyboard.press('Control+Backquote')
+  const terminal = await page.getByRole('region', { name: 'Terminal' }).boundingBox()
   await button('Commit').click()
   await page.getByText('1 new file will not be committed.').waitFor()
+  // The dialog lies over the terminal too.
+  const position = { x: terminal!.x + 9, y: terminal!.y + 9 }
+  await page.locator('.dialog-overlay').click({ trial: true, position, timeout: 5000 })
   // A key that hides the changes takes the dialog with it, but no text.
   await message.fill('Four files')
   await page.keyboard.press('Control+g')

@@ -87,6 +87,7 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     repeated((n) => `<rect class="c${n}"/>`, `<style>${masks.join('')}</style>`),
     repeated((n) => `<rect style="mask: var(--m${n})"/>`, '<style>svg { --m8: url(#s8) }</style>'),
     `<svg><image href="data:image/svg+xml;base64,${btoa(costly)}"/></svg>`,
+    `<svg><image href="data:image/svg+xml;base64,${btoa(`\xff\xfe${costly.replace(/./g, '$&\0')}`)}"/></svg>`,
   ]
   // As drawing programs write them.
   const shadow = (n: number) =>

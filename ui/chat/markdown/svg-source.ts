@@ -10,7 +10,9 @@ const OTHER_ENCODING = /^<\?xml[^>]*encoding\s*=\s*["'](?!utf-8["'])/i
 /** Throws where a picture holds what can't be counted. */
 export function parseSvg(svg: string): Element {
   if (COMES_LATER.test(svg)) throw new Error('Holds what is not there yet')
-  return new DOMParser().parseFromString(svg, 'image/svg+xml').documentElement
+  const { documentElement: root } = new DOMParser().parseFromString(svg, 'image/svg+xml')
+  if (root.localName !== 'svg') throw new Error('Is no picture as it stands')
+  return root
 }
 
 /** The picture that an address holds whole; null for any other address. */

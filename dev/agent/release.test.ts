@@ -61,6 +61,10 @@ function start(env: Record<string, string> = {}, ...args: string[]) {
   return agent
 }
 
+/** Without those that are still being written. */
+const requestsIn = (folder: string) =>
+  readdirSync(folder).filter((name) => name.endsWith('.request.json'))
+
 const isToolEnd = (frame: Frame) => frame.type === 'tool_execution_end'
 const isRunEnd = (frame: Frame) => frame.type === 'agent_end'
 const isDialog = (frame: Frame) => frame.type === 'extension_ui_request'
@@ -183,8 +187,8 @@ test('a question goes out as a file and comes back as one', async () => {
   const agent = start({ VELL_DESKTOP_ASK_USER_DIR: folder })
   await agent.command('prompt', { message: 'ask Which one?: Red, Blue' })
   mkdirSync(folder, { recursive: true })
-  await expect.poll(() => readdirSync(folder)).toHaveLength(1)
-  const name = readdirSync(folder)[0] as string
+  await expect.poll(() => requestsIn(folder)).toHaveLength(1)
+  const name = requestsIn(folder)[0] as string
   const { data } = await agent.command('get_state')
   const question = JSON.parse(readFileSync(join(folder, name), 'utf8'))
   expect(question).toMatchObject({ question: 'Which one?', sessionFile: data.sessionFile })
@@ -210,7 +214,7 @@ test('the tasks of a team travel to the application', async () => {
   }
   writeFileSync(join(env.VELL_DESKTOP_TEAM_DIR, `${data.sessionId}.json`), JSON.stringify(roster))
   await agent.command('prompt', { message: 'Call `team_task_chain`.\n\nTask: tidy up' })
-  const requests = () => readdirSync(env.VELL_DESKTOP_TEAM_CHAIN_DIR)
+  const requests = () => requestsIn(env.VELL_DESKTOP_TEAM_CHAIN_DIR)
   await expect.poll(requests).toHaveLength(1)
   const file = join(env.VELL_DESKTOP_TEAM_CHAIN_DIR, requests()[0] as string)
   const request = JSON.parse(readFileSync(file, 'utf8'))

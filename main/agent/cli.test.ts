@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { appLog } from '../base/app-log'
 import {
+  adoptSearchPath,
   detectVellInstallations,
   findConfiguredEngineKind,
   getVellCli,
@@ -53,6 +54,18 @@ test('a search holds until the settings change, and widens the PATH of later chi
   expect((await getVellCli()).found).toBe(false)
   setVellExecutableOverride('vell', 'vell')
   expect(await getVellCli()).toMatchObject({ kind: 'vell', script: vell, failureReason: null })
+})
+
+test('the PATH of later children is known before a slow search ends', async () => {
+  program('bin/npm', '/bin/sleep 0.5')
+  let isFound = false
+  const search = getVellCli().then(() => {
+    isFound = true
+  })
+  await adoptSearchPath()
+  expect(process.env.PATH).toBe(`${join(home, 'bin')}:/from-shell`)
+  expect(isFound).toBe(false)
+  await search
 })
 
 test('whoever asks during a search shares it, and everything else goes on', async () => {

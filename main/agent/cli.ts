@@ -11,6 +11,7 @@ import {
 import { appRuntimeNode, findNode } from './node-runtime'
 import { homeOf, isUsableFile, RESOLUTION_DEPS } from './probes'
 import { describeResolution } from './resolution-report'
+import { searchPath } from './search-path'
 
 export type VellStartFailure =
   { kind: 'vell-not-found'; resolution: VellResolution } | { kind: 'node-not-found'; node: string }
@@ -119,6 +120,11 @@ async function find(sought: Sought): Promise<VellResolution> {
 export const getVellResolution = (): Promise<VellResolution> => find('configured')
 
 const isQorExecutable = (path: string) => /(^|[\\/])qor(\.(cmd|exe|bat|ps1))?$/i.test(path)
+
+/** Gives what is started from now on the search path of the user's login shell, before an agent is found. */
+export async function adoptSearchPath(): Promise<void> {
+  process.env.PATH = await searchPath(RESOLUTION_DEPS)
+}
 
 /** As far as it is known: a search under way may still find the other one. */
 export function getConfiguredEngineKind(): AgentEngineKind {

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { app } from 'electron'
-import { getVellCli, setVellExecutableOverride } from '../agent/cli'
+import { adoptSearchPath, findConfiguredEngineKind, setVellExecutableOverride } from '../agent/cli'
 import { agentResourcePath } from '../agent/resources'
 import { disableCwdExecutableSearch } from '../agent/run-environment'
 import { startVellAgentInstall } from '../agent/shipped-release'
@@ -89,8 +89,10 @@ export function run(isExternal: boolean): void {
     const stored = await loadAppSettings()
     setVellExecutableOverride(stored.vellExecutablePath, stored.vellEngine)
     startVellAgentInstall()
-    // The search gives all that is started later the user's own PATH; only a slow shell is not waited for.
-    await Promise.race([getVellCli().catch(() => {}), sleep(AGENT_SEARCH_PATIENCE_MS)])
+    // All that is started later needs the user's own PATH, and an open choice the agent that is found.
+    // A slow shell is not waited for.
+    const known = Promise.all([adoptSearchPath(), findConfiguredEngineKind()])
+    await Promise.race([known.catch(() => {}), sleep(AGENT_SEARCH_PATIENCE_MS)])
     const settings = await adoptDetectedAgent(stored)
     setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine)
     applyLanguageSetting(settings.language)

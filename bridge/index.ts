@@ -4,6 +4,23 @@ import { IPC_CHANNELS, MENU_ACTIONS } from '../shared/bridge/channels'
 
 type Listener = (payload?: unknown) => void
 
+/** What a page needs before it draws, asked while its own scripts are still being read. */
+const early = new Map<string, Promise<unknown>>(
+  [
+    IPC_CHANNELS.SETTINGS_GET_ALL,
+    IPC_CHANNELS.THEMES_LIST,
+    IPC_CHANNELS.I18N_GET_ENVIRONMENT,
+    IPC_CHANNELS.WORKSPACE_LIST,
+    IPC_CHANNELS.WORKSPACE_GET_ACTIVE,
+  ].map((channel) => [channel, ipcRenderer.invoke(channel)]),
+)
+
+function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
+  const answer = early.get(channel)
+  early.delete(channel)
+  return answer ?? ipcRenderer.invoke(channel, ...args)
+}
+
 function subscribe(channel: string, callback: Listener) {
   const listener = (_event: unknown, payload: unknown) =>
     payload === null ? callback() : callback(payload)
@@ -16,7 +33,7 @@ function subscribe(channel: string, callback: Listener) {
 const method = (channel: string) =>
   channel.startsWith('event:')
     ? (callback: Listener) => subscribe(channel, callback)
-    : (...args: unknown[]) => ipcRenderer.invoke(channel, ...args)
+    : (...args: unknown[]) => invoke(channel, ...args)
 
 const methods = (channels: Record<string, string>) =>
   Object.fromEntries(Object.entries(channels).map(([name, channel]) => [name, method(channel)]))

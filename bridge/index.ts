@@ -1,19 +1,11 @@
 import { contextBridge, ipcRenderer, webUtils } from 'electron'
 import { BRIDGE_EVENTS, BRIDGE_GROUPS, type VellDesktop } from '../shared/bridge/api'
-import { IPC_CHANNELS, MENU_ACTIONS } from '../shared/bridge/channels'
+import { FIRST_REQUESTS, IPC_CHANNELS, MENU_ACTIONS } from '../shared/bridge/channels'
 
 type Listener = (payload?: unknown) => void
 
-/** What a page needs before it draws, asked while its own scripts are still being read. */
-const early = new Map<string, Promise<unknown>>(
-  [
-    IPC_CHANNELS.SETTINGS_GET_ALL,
-    IPC_CHANNELS.THEMES_LIST,
-    IPC_CHANNELS.I18N_GET_ENVIRONMENT,
-    IPC_CHANNELS.WORKSPACE_LIST,
-    IPC_CHANNELS.WORKSPACE_GET_ACTIVE,
-  ].map((channel) => [channel, ipcRenderer.invoke(channel)]),
-)
+/** Asked while the page's own scripts are still being read. */
+const early = new Map(FIRST_REQUESTS.map((channel) => [channel, ipcRenderer.invoke(channel)]))
 
 function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
   const answer = early.get(channel)

@@ -7,7 +7,7 @@ import { disableCwdExecutableSearch } from '../agent/run-environment'
 import { startVellAgentInstall } from '../agent/shipped-release'
 import { appLog } from '../base/app-log'
 import { getGuiDataDir } from '../base/data-dir'
-import { receive } from '../base/handle'
+import { holdRequests, receive } from '../base/handle'
 import { fetchAllCatalogPackages } from '../extensions/packages/catalog'
 import { finishBrokenOffChange } from '../extensions/packages/packages'
 import { ensureGitOnPath } from '../git/find-git'
@@ -89,10 +89,10 @@ export function run(isExternal: boolean): void {
     const stored = await loadAppSettings()
     setVellExecutableOverride(stored.vellExecutablePath, stored.vellEngine)
     startVellAgentInstall()
-    // All that is started later needs the user's own PATH, and an open choice the agent that is found.
-    // A slow shell is not waited for.
-    const known = Promise.all([adoptSearchPath(), findConfiguredEngineKind()])
-    await Promise.race([known.catch(() => {}), sleep(AGENT_SEARCH_PATIENCE_MS)])
+    // What the page starts needs the user's own PATH, and an open choice the agent that is found. A slow
+    // shell is not waited for.
+    const known = Promise.all([adoptSearchPath(), findConfiguredEngineKind()]).catch(() => {})
+    holdRequests(Promise.race([known, sleep(AGENT_SEARCH_PATIENCE_MS)]))
     const settings = await adoptDetectedAgent(stored)
     setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine)
     applyLanguageSetting(settings.language)

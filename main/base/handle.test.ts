@@ -1,7 +1,7 @@
 import { pathToFileURL } from 'node:url'
 import { ipcMain } from 'electron'
 import { expect, test } from 'vitest'
-import { handle, refuseUnhandled } from './handle'
+import { handle, holdRequests, refuseUnhandled } from './handle'
 import { pageSource } from './trusted-sender'
 
 /** The request as the shell hands it over, which only the shell itself can start. */
@@ -18,6 +18,25 @@ test('of a failure only the message reaches the page', async () => {
   })
   const failure = await request('mcp:servers-list', ownPage).catch(String)
   expect(failure).toBe('Error: too far')
+})
+
+test('held requests wait, but not those that the page draws with', async () => {
+  const answered: string[] = []
+  for (const channel of ['notes:list', 'workspace:list'] as const) {
+    handle(channel, () => {
+      answered.push(channel)
+      return []
+    })
+  }
+  let release = () => {}
+  holdRequests(new Promise<void>((resolve) => (release = resolve)))
+  const notes = request('notes:list', ownPage)
+  await request('workspace:list', ownPage)
+  expect(answered).toEqual(['workspace:list'])
+  release()
+  await notes
+  await request('notes:list', ownPage)
+  expect(answered).toEqual(['workspace:list', 'notes:list', 'notes:list'])
 })
 
 test('our page gets an answer, a stranger none, and nothing is made up', async () => {

@@ -1,5 +1,5 @@
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from 'electron'
-import { IPC_CHANNELS } from '../../shared/bridge/channels'
+import { FIRST_REQUESTS, IPC_CHANNELS } from '../../shared/bridge/channels'
 import type {
   BridgeMessages,
   Broadcast,
@@ -12,6 +12,14 @@ import { messageOf } from '../../shared/values'
 import { assertTrustedSender } from './trusted-sender'
 
 const handled = new Set<string>()
+let held: Promise<unknown> | undefined
+
+/** Lets requests wait until then, all but those that the page draws with. */
+export function holdRequests(until: Promise<unknown>): void {
+  held = until.finally(() => {
+    held = undefined
+  })
+}
 
 /**
  * Answers the page's requests on a channel. The arguments have the contract's types but come
@@ -35,6 +43,7 @@ export function handleWithEvent<C extends RequestChannel>(
   handled.add(channel)
   ipcMain.handle(channel, async (event, ...args) => {
     assertTrustedSender(event)
+    if (held && !FIRST_REQUESTS.includes(channel)) await held
     try {
       return await fn(event, ...(args as RequestArgs<C>))
     } catch (error) {

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { app } from 'electron'
+import { FIRST_REQUESTS, IPC_CHANNELS } from '../../shared/bridge/channels'
 import { adoptSearchPath, findConfiguredEngineKind, setVellExecutableOverride } from '../agent/cli'
 import { agentResourcePath } from '../agent/resources'
 import { disableCwdExecutableSearch } from '../agent/run-environment'
@@ -30,6 +31,19 @@ import { createServices, type Services } from './services'
 import { AppTray } from './tray'
 
 const AGENT_SEARCH_PATIENCE_MS = 1500
+
+/** What the first view shows from files alone. */
+const NEED_NO_PROGRAM = [
+  ...FIRST_REQUESTS,
+  IPC_CHANNELS.SESSION_LIST,
+  IPC_CHANNELS.SESSION_LIST_ARCHIVED,
+  IPC_CHANNELS.ACTIVITY_GET_STATS,
+  IPC_CHANNELS.NOTES_LIST,
+  IPC_CHANNELS.TAG_GET_ALL,
+  IPC_CHANNELS.TAG_GET_ALL_USED,
+  IPC_CHANNELS.TAG_AUTO_GET_ALL,
+  IPC_CHANNELS.THEMES_SET_WINDOW_BACKGROUND,
+]
 
 disableCwdExecutableSearch(process.env, process.platform)
 forgetCallersRepository(process.env)
@@ -92,7 +106,7 @@ export function run(isExternal: boolean): void {
     // What the page starts needs the user's own PATH, and an open choice the agent that is found. A slow
     // shell is not waited for.
     const known = Promise.all([adoptSearchPath(), findConfiguredEngineKind()]).catch(() => {})
-    holdRequests(Promise.race([known, sleep(AGENT_SEARCH_PATIENCE_MS)]))
+    holdRequests(Promise.race([known, sleep(AGENT_SEARCH_PATIENCE_MS)]), NEED_NO_PROGRAM)
     const settings = await adoptDetectedAgent(stored)
     setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine)
     applyLanguageSetting(settings.language)

@@ -20,7 +20,7 @@ test('of a failure only the message reaches the page', async () => {
   expect(failure).toBe('Error: too far')
 })
 
-test('held requests wait, but not those that the page draws with', async () => {
+test('held requests wait, others go on', async () => {
   const answered: string[] = []
   for (const channel of ['notes:list', 'workspace:list'] as const) {
     handle(channel, () => {
@@ -29,7 +29,7 @@ test('held requests wait, but not those that the page draws with', async () => {
     })
   }
   let release = () => {}
-  holdRequests(new Promise<void>((resolve) => (release = resolve)))
+  holdRequests(new Promise<void>((resolve) => (release = resolve)), ['workspace:list'])
   const notes = request('notes:list', ownPage)
   await request('workspace:list', ownPage)
   expect(answered).toEqual(['workspace:list'])

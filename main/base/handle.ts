@@ -1,5 +1,5 @@
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from 'electron'
-import { FIRST_REQUESTS, IPC_CHANNELS } from '../../shared/bridge/channels'
+import { IPC_CHANNELS } from '../../shared/bridge/channels'
 import type {
   BridgeMessages,
   Broadcast,
@@ -12,12 +12,13 @@ import { messageOf } from '../../shared/values'
 import { assertTrustedSender } from './trusted-sender'
 
 const handled = new Set<string>()
-let held: Promise<unknown> | undefined
+let hold: { until: Promise<unknown>; except: string[] } | undefined
 
-/** Lets requests wait until then, all but those that the page draws with. */
-export function holdRequests(until: Promise<unknown>): void {
-  held = until.finally(() => {
-    held = undefined
+/** Lets requests wait until then, save on the given channels. */
+export function holdRequests(until: Promise<unknown>, except: string[]): void {
+  hold = { until, except }
+  void until.then(() => {
+    hold = undefined
   })
 }
 
@@ -43,7 +44,7 @@ export function handleWithEvent<C extends RequestChannel>(
   handled.add(channel)
   ipcMain.handle(channel, async (event, ...args) => {
     assertTrustedSender(event)
-    if (held && !FIRST_REQUESTS.includes(channel)) await held
+    if (hold && !hold.except.includes(channel)) await hold.until
     try {
       return await fn(event, ...(args as RequestArgs<C>))
     } catch (error) {

@@ -19,7 +19,7 @@ import { expect, inject, onTestFinished, test } from 'vitest'
 import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
-import { type App, openApp } from './app'
+import { type App, createProject, openApp } from './app'
 
 const readSettings = ({ dataDir }: App) =>
   JSON.parse(readFileSync(join(dataDir, 'settings.json'), 'utf8'))
@@ -300,9 +300,12 @@ test('busy agents that refuse to end do not outlive the application', async () =
 })
 
 test('a login shell that hangs holds up no window and does not outlive the application', async () => {
-  const home = createHome()
+  const { home, folder } = createProject({ 'new.txt': '' })
+  execFileSync('git', ['init', '-q', folder])
   const shell = join(home, 'shell')
   writeFileSync(shell, "#!/bin/sh\ntrap '' TERM PIPE\nwhile :; do sleep 1; done\n", { mode: 0o755 })
-  const app = await openApp({ home, env: { SHELL: shell } })
+  const app = await openApp({ home, folder, env: { SHELL: shell } })
+  expect(await app.page.getByText('No working tree changes.').count()).toBe(0)
+  await app.page.getByText('new.txt').waitFor()
   await app.close()
 })

@@ -7,24 +7,25 @@ import { useAppStore } from '../store'
 import { EmptyHint, SectionLabel } from './section'
 
 const NO_CHANGES: GitStatusMap = {}
+/** As high as the text that may follow. */
+const NOTHING_YET = '\u00a0'
 
 /** What the active workspace has not committed yet. */
 export function ChangedFiles({ onOpen }: { onOpen: (workspaceId: string) => void }) {
   const { t } = useTranslation()
   const workspaceId = useAppStore((state) => state.activeWorkspace?.id)
-  const changes = useGitStatus(workspaceId)
+  const known = useGitStatus(workspaceId)
+  const changes = known ?? NO_CHANGES
   const count = Object.keys(changes).length
   const unlisted = count - MAX_CHANGED_FILE_ROWS
+  const noChanges = known ? t('common.noWorkingTreeChanges') : NOTHING_YET
+  const hint = workspaceId ? noChanges : t('home.changedFiles.noWorkspace')
   const open = () => workspaceId && onOpen(workspaceId)
 
   return (
     <section className="card">
-      <SectionLabel text={t('common.changedFilesHeading')} count={count} />
-      {count === 0 && (
-        <EmptyHint
-          text={t(workspaceId ? 'common.noWorkingTreeChanges' : 'home.changedFiles.noWorkspace')}
-        />
-      )}
+      <SectionLabel text={t('common.changedFilesHeading')} count={known && count} />
+      {count === 0 && <EmptyHint text={hint} />}
       <ChangedFileRows changes={changes} onOpen={open} />
       {unlisted > 0 && (
         <button type="button" className="quiet home-row muted" onClick={open}>
@@ -36,8 +37,9 @@ export function ChangedFiles({ onOpen }: { onOpen: (workspaceId: string) => void
   )
 }
 
-function useGitStatus(workspaceId: string | undefined): GitStatusMap {
-  const [status, setStatus] = useState(NO_CHANGES)
+/** Undefined until git has answered for the first time. */
+function useGitStatus(workspaceId: string | undefined): GitStatusMap | undefined {
+  const [status, setStatus] = useState<GitStatusMap>()
   // biome-ignore lint/correctness/useExhaustiveDependencies: main answers for the active workspace
   useEffect(() => {
     let isWanted = true

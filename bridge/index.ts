@@ -1,17 +1,8 @@
 import { contextBridge, ipcRenderer, webUtils } from 'electron'
 import { BRIDGE_EVENTS, BRIDGE_GROUPS, type VellDesktop } from '../shared/bridge/api'
-import { FIRST_REQUESTS, IPC_CHANNELS, MENU_ACTIONS } from '../shared/bridge/channels'
+import { IPC_CHANNELS, MENU_ACTIONS } from '../shared/bridge/channels'
 
 type Listener = (payload?: unknown) => void
-
-/** Asked while the page's own scripts are still being read. */
-const early = new Map(FIRST_REQUESTS.map((channel) => [channel, ipcRenderer.invoke(channel)]))
-
-function invoke(channel: string, ...args: unknown[]): Promise<unknown> {
-  const answer = early.get(channel)
-  early.delete(channel)
-  return answer ?? ipcRenderer.invoke(channel, ...args)
-}
 
 function subscribe(channel: string, callback: Listener) {
   const listener = (_event: unknown, payload: unknown) =>
@@ -25,7 +16,7 @@ function subscribe(channel: string, callback: Listener) {
 const method = (channel: string) =>
   channel.startsWith('event:')
     ? (callback: Listener) => subscribe(channel, callback)
-    : (...args: unknown[]) => invoke(channel, ...args)
+    : (...args: unknown[]) => ipcRenderer.invoke(channel, ...args)
 
 const methods = (channels: Record<string, string>) =>
   Object.fromEntries(Object.entries(channels).map(([name, channel]) => [name, method(channel)]))

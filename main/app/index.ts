@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { app } from 'electron'
-import { FIRST_REQUESTS, IPC_CHANNELS } from '../../shared/bridge/channels'
+import { IPC_CHANNELS } from '../../shared/bridge/channels'
 import { adoptSearchPath, findConfiguredEngineKind, setVellExecutableOverride } from '../agent/cli'
 import { agentResourcePath } from '../agent/resources'
 import { disableCwdExecutableSearch } from '../agent/run-environment'
@@ -34,7 +34,11 @@ const AGENT_SEARCH_PATIENCE_MS = 1500
 
 /** What the first view shows from files alone. */
 const NEED_NO_PROGRAM = [
-  ...FIRST_REQUESTS,
+  IPC_CHANNELS.SETTINGS_GET_ALL,
+  IPC_CHANNELS.THEMES_LIST,
+  IPC_CHANNELS.I18N_GET_ENVIRONMENT,
+  IPC_CHANNELS.WORKSPACE_LIST,
+  IPC_CHANNELS.WORKSPACE_GET_ACTIVE,
   IPC_CHANNELS.SESSION_LIST,
   IPC_CHANNELS.SESSION_LIST_ARCHIVED,
   IPC_CHANNELS.ACTIVITY_GET_STATS,
@@ -106,7 +110,8 @@ export function run(isExternal: boolean): void {
     // What the page starts needs the user's own PATH, and an open choice the agent that is found. A slow
     // shell is not waited for.
     const known = Promise.all([adoptSearchPath(), findConfiguredEngineKind()]).catch(() => {})
-    holdRequests(Promise.race([known, sleep(AGENT_SEARCH_PATIENCE_MS)]), NEED_NO_PROGRAM)
+    const canRunPrograms = Promise.race([known, sleep(AGENT_SEARCH_PATIENCE_MS)])
+    holdRequests(canRunPrograms, NEED_NO_PROGRAM)
     const settings = await adoptDetectedAgent(stored)
     setVellExecutableOverride(settings.vellExecutablePath, settings.vellEngine)
     applyLanguageSetting(settings.language)
@@ -138,7 +143,8 @@ export function run(isExternal: boolean): void {
     tray.setEnabled(settings.minimizeToTrayOnClose)
     app.on('activate', showMainWindow)
     void activityStatsStore.refresh()
-    finishBrokenOffChange()
+    canRunPrograms
+      .then(() => finishBrokenOffChange())
       // npm removes what it has not installed itself.
       .then((isDone) => (isDone ? teamPackage.initialize() : null))
       .catch((error) => appLog.warn('packages', 'Could not finish the change of a package', error))

@@ -219,15 +219,6 @@ export const IPC_CHANNELS = {
   EVENT_TEAM_ACTIVE: 'event:team-active',
 } as const
 
-/** What a page needs before it draws. */
-export const FIRST_REQUESTS: string[] = [
-  IPC_CHANNELS.SETTINGS_GET_ALL,
-  IPC_CHANNELS.THEMES_LIST,
-  IPC_CHANNELS.I18N_GET_ENVIRONMENT,
-  IPC_CHANNELS.WORKSPACE_LIST,
-  IPC_CHANNELS.WORKSPACE_GET_ACTIVE,
-]
-
 /** The application menu sends these to the focused window only. */
 export const MENU_ACTIONS = [
   'menu:new-session',

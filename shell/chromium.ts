@@ -13,6 +13,9 @@ const OFF = [
   'MediaRouter',
   'OptimizationHints',
   'Translate',
+  // Each start would ask its maker's servers.
+  'AutofillServerCommunication',
+  'NetworkTimeServiceQuerying',
   // Previews are local files to us, and those may ask any server.
   'AutoupgradeMixedContent',
   'LocalNetworkAccessChecks',
@@ -25,6 +28,8 @@ const QUIET = [
   '--disable-background-networking',
   '--disable-breakpad',
   '--disable-component-update',
+  // Asked for all the same, by a part that the switch above forgets.
+  '--component-updater=url-source=https://nowhere.invalid',
   '--disable-default-apps',
   '--disable-extensions',
   '--disable-search-engine-choice-screen',

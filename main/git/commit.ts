@@ -24,9 +24,8 @@ async function described(commit: Promise<unknown>): Promise<void> {
   }
 }
 
-const LAST_COMMITS_FILES = [
-  ...['diff-tree', '--root', '--no-commit-id', '--no-renames', '--name-only', '-r', '-z', 'HEAD'],
-]
+const LAST_COMMITS_FILES =
+  'diff-tree --root --no-commit-id --no-renames --name-only -r -z HEAD'.split(' ')
 
 /**
  * What a commit has left staged, but nothing that was so before or that an agent stages meanwhile.

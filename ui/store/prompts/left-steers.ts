@@ -8,6 +8,12 @@ import { consumeLocalEcho, renewLocalEchoes } from './local-echoes'
 /** What waited in each session's turn to be read, as its agent told last while it was shown. */
 const waiting = new Map<string, ChatMessage[]>()
 
+/** Nobody read it: its words and images go back into the composer. */
+export function returnSteer(get: GetStore, workspaceId: string, steer: ChatMessage): void {
+  const prompt = { message: steer.content, options: imagesOf(steer) }
+  get().returnToComposer(workspaceId, draftOfPrompt(prompt))
+}
+
 export function noteWaitingSteers(state: AppStore): void {
   const { messages, pendingSteering, activeSessionRuntimeId: runtimeId } = state
   if (runtimeId === null) return
@@ -38,8 +44,7 @@ export function rejoinSteers(get: GetStore, history: ChatMessage[]): ChatMessage
   waiting.delete(runtimeId)
   renewLocalEchoes(unread.map(({ content }) => content))
   for (const steer of unread.filter(({ content }) => consumeLocalEcho(content))) {
-    const prompt = { message: steer.content, options: imagesOf(steer) }
-    get().returnToComposer(shownWorkspaceId(get()), draftOfPrompt(prompt))
+    returnSteer(get, shownWorkspaceId(get()), steer)
   }
   return []
 }

@@ -1,9 +1,8 @@
 import type { ChatMessage } from '../../model/messages/types'
-import { draftOfPrompt, imagesOf } from '../../model/prompts/compose-prompt'
 import { whileShown } from '../shown/questions'
 import type { AppStore, GetStore, SetStore } from '../store'
 import { shownWorkspaceId } from './composer'
-import { noteWaitingSteers } from './left-steers'
+import { noteWaitingSteers, returnSteer } from './left-steers'
 import { consumeLocalEcho, renewLocalEchoes } from './local-echoes'
 
 /** On their way to the agent, which has not told yet that they wait there. */
@@ -51,8 +50,7 @@ export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
       const without = (list: ChatMessage[]) => list.filter(({ id }) => id !== message.id)
       candidates = without(candidates)
       set((state) => ({ messages: without(state.messages) }))
-      const prompt = { message: text, options: imagesOf(message) }
-      get().returnToComposer(workspaceId, draftOfPrompt(prompt))
+      returnSteer(get, workspaceId, message)
     }
     if (isShown()) noteWaitingSteers(get())
   }

@@ -3,7 +3,7 @@ import {
   KEY_PATTERN,
   resolvedParts,
   type ShortcutProblem,
-} from '../shared/shortcuts'
+} from '../shared/settings/shortcuts'
 import type { ShortcutAction } from '../shared/types/settings'
 
 /** What the rules read of a keyboard event. */

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { VellPackageService } from '../../main/agent/shipped-release'
+import { VellPackageService } from '../../main/agent/install/shipped-release'
 import { type Frame, talkTo } from './client'
 import { packAgentResources } from './pack'
 

@@ -12,10 +12,10 @@ import {
 import type { AgentEvent, VellStartOptions } from '../../shared/types/agent'
 import { gone } from '../../test/processes'
 import { GUI_DATA_ENV_VAR } from '../base/data-dir'
-import { setVellExecutableOverride } from './cli'
-import type { ResolutionProbes } from './probes'
-import { VellRpcManager, type VellStartupTimeouts } from './process-manager'
-import { killRemainingTrees } from './process-tree'
+import { setVellExecutableOverride } from './find/cli'
+import type { ResolutionProbes } from './find/probes'
+import { killRemainingTrees } from './process/process-tree'
+import { VellRpcManager, type VellStartupTimeouts } from './run/process-manager'
 
 export interface ScriptedManager {
   manager: VellRpcManager

@@ -2,7 +2,11 @@ import { existsSync, mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { getVellResolution, resetVellResolution, setVellExecutableOverride } from '../agent/cli'
+import {
+  getVellResolution,
+  resetVellResolution,
+  setVellExecutableOverride,
+} from '../agent/find/cli'
 import { vellInstalledCliPath, vellInstallRoot, vellReleaseDir } from '../agent/install-layout'
 import { getSettingsPath, loadAppSettings } from '../settings/app-settings'
 import { adoptDetectedAgent } from './first-run'

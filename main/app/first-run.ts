@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { AppSettings } from '../../shared/types/settings'
-import { getVellCli, getVellResolution } from '../agent/cli'
+import { getVellCli, getVellResolution } from '../agent/find/cli'
 import { appLog } from '../base/app-log'
 import { getSettingsPath, saveAppSettings } from '../settings/app-settings'
 

@@ -2,10 +2,14 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { app } from 'electron'
 import { IPC_CHANNELS } from '../../shared/bridge/channels'
-import { adoptSearchPath, findConfiguredEngineKind, setVellExecutableOverride } from '../agent/cli'
+import {
+  adoptSearchPath,
+  findConfiguredEngineKind,
+  setVellExecutableOverride,
+} from '../agent/find/cli'
+import { startVellAgentInstall } from '../agent/install/shipped-release'
+import { disableCwdExecutableSearch } from '../agent/process/run-environment'
 import { agentResourcePath } from '../agent/resources'
-import { disableCwdExecutableSearch } from '../agent/run-environment'
-import { startVellAgentInstall } from '../agent/shipped-release'
 import { appLog } from '../base/app-log'
 import { getGuiDataDir } from '../base/data-dir'
 import { holdRequests, receive } from '../base/handle'

@@ -1,10 +1,10 @@
 import { realpath } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent-engine'
+import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent/engine'
 import { t } from '../../shared/i18n'
 import type { AgentEngineKind } from '../../shared/types/agent'
 import type { BuiltinModelsReport } from '../../shared/types/extensions'
-import { describeVellStartFailure, getVellCliForEngine } from '../agent/cli'
+import { describeVellStartFailure, getVellCliForEngine } from '../agent/find/cli'
 import { exists } from '../base/exists'
 import { type CatalogDump, parseCatalogDump, runCatalogDump } from './catalog-dump'
 import {

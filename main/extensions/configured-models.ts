@@ -1,8 +1,8 @@
 import type { AgentEngineKind } from '../../shared/types/agent'
 import type { ConfiguredModel } from '../../shared/types/extensions'
 import { isRecord } from '../../shared/values'
-import { getVellCliForEngine } from '../agent/cli'
-import { runVellCli } from '../agent/one-shot'
+import { getVellCliForEngine } from '../agent/find/cli'
+import { runVellCli } from '../agent/run/one-shot'
 import { isString } from '../base/arguments'
 
 export const MODELS_CACHE_TTL_MS = 300_000

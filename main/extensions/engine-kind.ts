@@ -1,6 +1,6 @@
 import type { AgentEngineKind } from '../../shared/types/agent'
-import { findConfiguredEngineKind } from '../agent/cli'
-import type { VellRpcManager } from '../agent/process-manager'
+import { findConfiguredEngineKind } from '../agent/find/cli'
+import type { VellRpcManager } from '../agent/run/process-manager'
 
 /** An agent's engine, else the one that the settings lead to. */
 export async function engineKindOf(manager: VellRpcManager | null): Promise<AgentEngineKind> {

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { AgentEngineKind } from '../../shared/types/agent'
 import type { McpServerInfo } from '../../shared/types/extensions'
 import { isRecord, toText } from '../../shared/values'
-import { homeOf } from '../agent/probes'
+import { homeOf } from '../agent/find/probes'
 import { readJsonRecord } from '../base/outside-file'
 
 /** A file that means harm holds more; each one is a row to draw. */

@@ -10,7 +10,7 @@ import type {
   ModelsReadResult,
 } from '../../shared/types/extensions'
 import { isRecord, messageOf, parseJson } from '../../shared/values'
-import { homeOf } from '../agent/probes'
+import { homeOf } from '../agent/find/probes'
 import { exists, isMissing } from '../base/exists'
 import { writeStoreFile } from '../base/store-file'
 

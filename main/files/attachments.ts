@@ -1,11 +1,11 @@
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
+import { t } from '../../shared/i18n'
 import {
   assertAttachmentSize,
   decodeTextAttachment,
   imageMimeTypeForFileName,
-} from '../../shared/attachments'
-import { t } from '../../shared/i18n'
+} from '../../shared/prompts/attachments'
 import type { AttachmentContent } from '../../shared/types/files'
 import { isPathWithin } from '../base/confinement'
 

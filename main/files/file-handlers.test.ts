@@ -1,7 +1,7 @@
 import { symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { splitGitDiff } from '../../shared/git-diff'
+import { splitGitDiff } from '../../shared/git/diff'
 import { gitSandbox } from '../../test/git'
 import { request } from '../../test/requests'
 import { openWorkspaces } from '../workspaces/testing'

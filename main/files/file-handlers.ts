@@ -1,4 +1,4 @@
-import { isBusy } from '../../shared/agent-activity'
+import { isBusy } from '../../shared/agent/activity'
 import { t } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
 import { isRecord } from '../../shared/values'

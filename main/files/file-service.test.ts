@@ -11,7 +11,7 @@ import {
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { gitDiffPaths, splitGitDiff } from '../../shared/git-diff'
+import { gitDiffPaths, splitGitDiff } from '../../shared/git/diff'
 import type { FileChangeEvent, FileTreeNode } from '../../shared/types/files'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'

@@ -1,13 +1,13 @@
 import { isUtf8 } from 'node:buffer'
 import { join, sep } from 'node:path'
-import { gitDiffArgs } from '../../shared/git-diff'
-import { quoteGitBytes, readQuotedGitBytes } from '../../shared/git-paths'
+import { gitDiffArgs } from '../../shared/git/diff'
+import { quoteGitBytes, readQuotedGitBytes } from '../../shared/git/paths'
 import {
   type ChangedPaths,
   groupChangedPaths,
   type PorcelainEntry,
   parsePorcelainZEntries,
-} from '../../shared/git-status'
+} from '../../shared/git/status'
 import { changeWithGit, execGit, lookingGitEnv } from './run-git'
 
 /** Nearly all names are, and there may be very many. */

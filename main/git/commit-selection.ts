@@ -1,6 +1,6 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { isAbsolute, resolve } from 'node:path'
-import { gitDiffArgs } from '../../shared/git-diff'
+import { gitDiffArgs } from '../../shared/git/diff'
 import { t } from '../../shared/i18n'
 import { isPathWithin } from '../base/confinement'
 import { bytesOfName, listNames, pathOnDisk } from './changed-paths'

@@ -1,5 +1,5 @@
+import { MAX_COMMIT_MESSAGE_LENGTH } from '../../shared/git/limits'
 import { t } from '../../shared/i18n'
-import { MAX_COMMIT_MESSAGE_LENGTH } from '../../shared/limits'
 import type { CommitOptions, GitConveyorStatus } from '../../shared/types/git'
 import { appLog } from '../base/app-log'
 import { listNames, listUnstaged, runOnPaths } from './changed-paths'

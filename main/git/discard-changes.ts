@@ -5,7 +5,7 @@ import {
   type GitDiffPaths,
   gitDiffPaths,
   splitGitDiff,
-} from '../../shared/git-diff'
+} from '../../shared/git/diff'
 import { t } from '../../shared/i18n'
 import { appLog } from '../base/app-log'
 import { resolveInsideWorkspace } from '../base/confinement'

@@ -1,4 +1,4 @@
-import { stripInjectedPreamble } from '../../shared/planning-prompt'
+import { stripInjectedPreamble } from '../../shared/prompts/planning-prompt'
 import { isRecord } from '../../shared/values'
 import type { SessionRecord } from './session-records'
 

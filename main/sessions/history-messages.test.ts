@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { formatAttachedFile, splitAttachedFiles } from '../../shared/attached-files'
+import { formatAttachedFile, splitAttachedFiles } from '../../shared/prompts/attached-files'
 import { readForkPointsCached } from './fork-points'
 import { sessionHistoryToMarkdown } from './history-markdown'
 import {

@@ -1,5 +1,5 @@
-import { formatAttachedFile, peelAttachedFiles } from '../../shared/attached-files'
-import { shortenText } from '../../shared/shortened-text'
+import { formatAttachedFile, peelAttachedFiles } from '../../shared/prompts/attached-files'
+import { shortenText } from '../../shared/text/shortened-text'
 import type { SessionHistoryPage } from '../../shared/types/sessions'
 import { isRecord } from '../../shared/values'
 

@@ -1,5 +1,5 @@
-import { cutText } from '../../shared/cut-text'
 import { t } from '../../shared/i18n'
+import { cutText } from '../../shared/text/cut-text'
 import type { AgentMessage, AgentSessionState } from '../../shared/types/agent'
 import type { DialogResult } from '../../shared/types/system'
 import { isRecord } from '../../shared/values'

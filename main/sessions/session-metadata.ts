@@ -1,5 +1,5 @@
 import { open } from 'node:fs/promises'
-import { sessionPreview } from '../../shared/session-preview'
+import { sessionPreview } from '../../shared/prompts/session-preview'
 import type { SessionContentState } from '../../shared/types/sessions'
 import { findLatestName } from './latest-name'
 import { inspectSessionContent, readBytes, streamFirstUserMessage } from './session-file'

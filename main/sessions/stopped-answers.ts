@@ -1,4 +1,4 @@
-import { isStoppedAnswer } from '../../shared/prompt-outcome'
+import { isStoppedAnswer } from '../../shared/prompts/prompt-outcome'
 import { isRecord } from '../../shared/values'
 import { readLines } from './read-lines'
 import { parseLine, type SessionRecord } from './session-records'

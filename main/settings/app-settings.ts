@@ -1,6 +1,6 @@
 import { availableLanguages } from '../../shared/i18n'
-import { DEFAULT_SETTINGS, normalizeStoredSettings } from '../../shared/settings'
-import { shortcutProblem } from '../../shared/shortcuts'
+import { DEFAULT_SETTINGS, normalizeStoredSettings } from '../../shared/settings/app-settings'
+import { shortcutProblem } from '../../shared/settings/shortcuts'
 import type { AppSettings } from '../../shared/types/settings'
 import { isRecord, parseJson, parseRecord } from '../../shared/values'
 import { appLog } from '../base/app-log'

@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n'
-import { PERMISSION_RULES_FILE_NAME } from '../../shared/permission-rules'
+import { PERMISSION_RULES_FILE_NAME } from '../../shared/settings/permission-rules'
 import type { Workspace } from '../../shared/types/workspace'
 import { check, isOptionalString } from '../base/arguments'
 import { chooseExportPath, chooseFile, writeExport } from '../base/file-dialogs'

@@ -12,7 +12,7 @@ import { readLog, scriptEnv } from '../../dev/agent/testing'
 import type { PermissionRule } from '../../shared/types/permissions'
 import { gitSandbox } from '../../test/git'
 import { request } from '../../test/requests'
-import { restartAgents } from '../workspaces/restart-agents'
+import { restartAgents } from '../workspaces/runtimes/restart-agents'
 import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import {

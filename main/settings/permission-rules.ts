@@ -6,10 +6,10 @@ import {
   PERMISSION_RULES_VERSION,
   validatePermissionRulesFile,
   WORKSPACE_RULES_DIR_NAME,
-} from '../../shared/permission-rules'
+} from '../../shared/settings/permission-rules'
+import { visibleName } from '../../shared/text/visible-text'
 import type { PermissionRule, WorkspaceRulesStatus } from '../../shared/types/permissions'
 import { messageOf, parseJson } from '../../shared/values'
-import { visibleName } from '../../shared/visible-text'
 import { resolveInsideWorkspace } from '../base/confinement'
 import { getGuiDataPath } from '../base/data-dir'
 import { isMissing } from '../base/exists'

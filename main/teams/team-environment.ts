@@ -2,9 +2,9 @@ import {
   normalizeTeamSettings,
   TEAM_ENV_KEYS,
   TEAM_SETTING_DEFAULTS,
-} from '../../shared/team-settings'
+} from '../../shared/teams/team-settings'
 import type { TeamEnvSourceRow, TeamSettings } from '../../shared/types/teams'
-import { loadVellDotenv } from '../agent/run-environment'
+import { loadVellDotenv } from '../agent/process/run-environment'
 
 type Variables = Record<string, string>
 

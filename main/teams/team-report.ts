@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { BUILTIN_TEAM_STYLES } from '../../shared/team-settings'
+import { BUILTIN_TEAM_STYLES } from '../../shared/teams/team-settings'
 import type {
   TeamSettings,
   TeamSettingsReport,

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { normalizeTeamSettings } from '../../shared/team-settings'
+import { normalizeTeamSettings } from '../../shared/teams/team-settings'
 import type { TeamSettings } from '../../shared/types/teams'
 import { isRecord, parseJson } from '../../shared/values'
 import { getGuiDataPath } from '../base/data-dir'

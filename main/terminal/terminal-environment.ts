@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { access, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute } from 'node:path'
-import { childProcessEnv, loadVellDotenv } from '../agent/run-environment'
+import { childProcessEnv, loadVellDotenv } from '../agent/process/run-environment'
 import { forgetCallersRepository } from '../git/run-git'
 
 export const TERMINAL_TYPE = 'xterm-256color'

@@ -1,5 +1,5 @@
 import type { GlobalShortcut } from 'electron'
-import { shortcutAccelerator } from '../../shared/shortcuts'
+import { shortcutAccelerator } from '../../shared/settings/shortcuts'
 
 type ShortcutRegistry = Pick<GlobalShortcut, 'register' | 'unregister'>
 

@@ -1,6 +1,6 @@
 import { vellAgent } from '../../dev/agent/testing'
 import { gone } from '../../test/processes'
-import { setVellExecutableOverride } from '../agent/cli'
+import { setVellExecutableOverride } from '../agent/find/cli'
 import { GUI_DATA_ENV_VAR } from '../base/data-dir'
 import { WorkspaceManager } from './workspace-manager'
 

@@ -8,13 +8,13 @@ import { check, isOptionalBoolean, isOptionalString, isString } from '../base/ar
 import { handle } from '../base/handle'
 import { isWithinSessionRoots } from '../sessions/session-roots'
 import { loadAppSettings } from '../settings/app-settings'
-import { stoppedStatus } from './agent-handlers'
+import { stoppedStatus } from './runtimes/agent-handlers'
 import {
   applyPermissionModeToStartOptions,
   applyResumePreference,
   applySettings,
   validateStartOptions,
-} from './start-options'
+} from './runtimes/start-options'
 import type { WorkspaceManager } from './workspace-manager'
 
 interface WorkspaceHandlerDeps {

@@ -11,18 +11,18 @@ import type {
   Workspace,
   WorkspaceRemoveResult,
 } from '../../shared/types/workspace'
-import { VellRpcManager } from '../agent/process-manager'
+import { awaitVellAgentInstalled } from '../agent/install/shipped-release'
 import { agentExtensionPath } from '../agent/resources'
-import { awaitVellAgentInstalled } from '../agent/shipped-release'
+import { VellRpcManager } from '../agent/run/process-manager'
 import type { FileService } from '../files/file-service'
 import { workspaceTrustStore } from '../settings/workspace-trust'
-import { AgentManagers, type ManagerListener } from './agent-managers'
-import { LinkedTasks } from './linked-tasks'
-import type { SessionRuntimeEntry } from './runtime-table'
-import { type PendingOptions, SessionRuntimes } from './session-runtimes'
-import { WorkspaceList } from './workspace-list'
-import { WorkspaceWatchers } from './workspace-watchers'
-import { createWorktreeWorkspace, removeWorktree } from './worktree-tabs'
+import { LinkedTasks } from './list/linked-tasks'
+import { WorkspaceList } from './list/workspace-list'
+import { WorkspaceWatchers } from './list/workspace-watchers'
+import { createWorktreeWorkspace, removeWorktree } from './list/worktree-tabs'
+import { AgentManagers, type ManagerListener } from './runtimes/agent-managers'
+import type { SessionRuntimeEntry } from './runtimes/runtime-table'
+import { type PendingOptions, SessionRuntimes } from './runtimes/session-runtimes'
 
 /** The open folders and their agents: the one door for everything that needs either. */
 export class WorkspaceManager {

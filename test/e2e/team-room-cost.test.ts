@@ -3,8 +3,8 @@ import type { Page } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
 import { expect, test } from 'vitest'
 import { settled } from '../../dev/conversation'
-import { buildRoom, handoffBetween } from '../../ui/teams/room/model/room-model'
-import type { createTeamRoomScene } from '../../ui/teams/room/scene/room-scene'
+import { buildRoom, handoffBetween } from '../../ui/features/teams/room/model/room-model'
+import type { createTeamRoomScene } from '../../ui/features/teams/room/scene/room-scene'
 import { eventually } from '../eventually'
 import { openApp } from './app'
 import { saveTeam } from './live-team'
@@ -16,7 +16,9 @@ const ROLES = ['Scout', 'Smith', 'Tester', 'Writer', 'Planner', 'Reviewer']
 
 /** The room's drawing alone, as a script that names it `scene`. */
 async function sceneScript(): Promise<string> {
-  const entry = fileURLToPath(new URL('../../ui/teams/room/scene/room-scene.ts', import.meta.url))
+  const entry = fileURLToPath(
+    new URL('../../ui/features/teams/room/scene/room-scene.ts', import.meta.url),
+  )
   const [bundle] = (await build({
     configFile: false,
     logLevel: 'warn',

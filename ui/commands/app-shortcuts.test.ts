@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { PAGE_DEFAULT_SETTINGS } from '../../shared/settings'
+import { PAGE_DEFAULT_SETTINGS } from '../../shared/settings/app-settings'
 import type { KeyboardShortcuts } from '../../shared/types/settings'
 import { eventually } from '../../test/eventually'
 import { openStore, runtime, sessionFile, WORKSPACE } from '../store/testing'

@@ -1,4 +1,4 @@
-import { SHORTCUT_ACTIONS, shortcutProblem } from '../../shared/shortcuts'
+import { SHORTCUT_ACTIONS, shortcutProblem } from '../../shared/settings/shortcuts'
 import type { KeyboardShortcuts, ShortcutAction } from '../../shared/types/settings'
 import { type KeyPress, matchesShortcut } from '../shortcuts'
 import { useAppStore } from '../store'

@@ -1,5 +1,5 @@
-import { foldText } from '../../shared/fold-text'
-import { SKILL_COMMAND_PREFIX, skillDisplayName } from '../../shared/skill-names'
+import { SKILL_COMMAND_PREFIX, skillDisplayName } from '../../shared/extensions/skill-names'
+import { foldText } from '../../shared/text/fold-text'
 import { type Translate, t } from '../i18n'
 import type { SlashCommand } from '../store/agent/settings'
 import type { GuiCommand } from './actions'

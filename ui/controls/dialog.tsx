@@ -1,7 +1,7 @@
 import './dialog.css'
 import { EyeOff, X } from 'lucide-react'
 import { Fragment, type ReactNode, type SyntheticEvent, useEffect, useId, useRef } from 'react'
-import { visibleCode } from '../../shared/visible-text'
+import { visibleCode } from '../../shared/text/visible-text'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { IconButton } from './icon-button'

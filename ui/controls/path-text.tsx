@@ -1,4 +1,4 @@
-import { visibleName } from '../../shared/visible-text'
+import { visibleName } from '../../shared/text/visible-text'
 
 /** A path on one line. Cut at its start: the name is what tells files apart. */
 export function PathText({

@@ -13,15 +13,15 @@ import { lazily, PartBoundary } from '../controls/lazily'
 import { PassingTime } from '../controls/relative-time-label'
 import { getSelectedText } from '../controls/selected-text'
 import { buildDefaultContextMenu } from '../controls/text-menus'
+import { Sidebar } from '../features/sidebar/sidebar'
+import { StatusBar } from '../features/status/status-bar'
+import { WorkspaceTabs } from '../features/tabs/workspace-tabs'
 import { useTranslation } from '../i18n'
-import { Sidebar } from '../sidebar/sidebar'
-import { StatusBar } from '../status/status-bar'
 import { useAppStore } from '../store'
 import { useOutsideChanges } from '../store/outside-changes'
 import { useInitialize, useVellEvents } from '../store/subscriptions'
 import { offer, type Place } from '../store/views/offered'
 import { useChatVisible, useGlobalWorkflowOpen } from '../store/views/visibility'
-import { WorkspaceTabs } from '../tabs/workspace-tabs'
 import { TeamPackageBanner, UpdateBanner } from './banners'
 import { ChatToolRail } from './chat-tool-rail'
 import { useFolderDrop } from './folder-drop'
@@ -29,7 +29,7 @@ import { PAGE_DIALOGS } from './page-dialogs'
 import { CHAT_PANES } from './panes'
 import { VIEWS } from './views'
 
-const RepoBar = lazily(async () => (await import('../git/linked-tasks/repo-bar')).RepoBar)
+const RepoBar = lazily(async () => (await import('../features/git/linked-tasks/repo-bar')).RepoBar)
 
 offer([
   'model-picker',

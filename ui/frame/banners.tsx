@@ -3,10 +3,10 @@ import { CircleArrowUp, X } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { TeamPackageStatus } from '../../shared/types/teams'
 import { IconButton } from '../controls/icon-button'
+import { useTeamPackage } from '../features/status/use-team-package'
 import { useTranslation } from '../i18n'
 import { openExternal } from '../open-external'
 import { RichText } from '../rich-text'
-import { useTeamPackage } from '../status/use-team-package'
 import { useAppStore } from '../store'
 
 function Banner({

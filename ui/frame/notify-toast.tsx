@@ -1,6 +1,6 @@
 import { CircleAlert, X } from 'lucide-react'
 import { useEffect } from 'react'
-import { truncateTitle } from '../../shared/session-preview'
+import { truncateTitle } from '../../shared/prompts/session-preview'
 import type { ExtensionUiRequest } from '../../shared/types/agent'
 import { IconButton } from '../controls/icon-button'
 import { useTranslation } from '../i18n'

@@ -10,11 +10,11 @@ import type { PageDialog } from '../store/views/offered'
 export const PAGE_DIALOGS: { [Name in PageDialog]?: ComponentType } = {
   'extension-ui': lazily(async () => (await import('./extension-dialogs')).ExtensionUiDialog),
   'linked-task-dialog': lazily(
-    async () => (await import('../git/linked-tasks/linked-task-dialog')).LinkedTaskDialog,
+    async () => (await import('../features/git/linked-tasks/linked-task-dialog')).LinkedTaskDialog,
   ),
   confirm: lazily(async () => (await import('./app-confirm-dialog')).AppConfirmDialog),
-  'note-picker': lazily(async () => (await import('../notes/note-picker')).NotePicker),
+  'note-picker': lazily(async () => (await import('../features/notes/note-picker')).NotePicker),
   'command-palette': lazily(
-    async () => (await import('../palette/command-palette')).CommandPalette,
+    async () => (await import('../features/palette/command-palette')).CommandPalette,
   ),
 }

@@ -25,20 +25,25 @@ interface ChatPanes {
 
 /** Whoever builds one of these enters it here; until then nothing of it is shown. */
 export const CHAT_PANES: { [Name in Pane]?: ComponentType<ChatPanes[Name]> } = {
-  diff: lazily<Closable>(async () => (await import('../diff/diff-viewer')).DiffViewer),
+  diff: lazily<Closable>(async () => (await import('../features/diff/diff-viewer')).DiffViewer),
   history: lazily(
-    async () => (await import('../sessions/session-history-panel')).SessionHistoryPanel,
+    async () => (await import('../features/sessions/session-history-panel')).SessionHistoryPanel,
   ),
-  files: lazily(async () => (await import('../files/tree/file-tree')).FileTree),
-  fileSearch: lazily(async () => (await import('../files/search/file-search')).FileSearch),
-  filePreview: lazily(async () => (await import('../files/preview/file-preview')).FilePreview),
-  imagePreview: lazily(async () => (await import('../files/preview/image-viewer')).ImageViewer),
+  files: lazily(async () => (await import('../features/files/tree/file-tree')).FileTree),
+  fileSearch: lazily(async () => (await import('../features/files/search/file-search')).FileSearch),
+  filePreview: lazily(
+    async () => (await import('../features/files/preview/file-preview')).FilePreview,
+  ),
+  imagePreview: lazily(
+    async () => (await import('../features/files/preview/image-viewer')).ImageViewer,
+  ),
   projectPicker: lazily(
-    async () => (await import('../composer/project-picker/project-picker')).ChatProjectPicker,
+    async () =>
+      (await import('../features/composer/project-picker/project-picker')).ChatProjectPicker,
   ),
   team: lazily<Closable>(
-    async () => (await import('../teams/log/team-member-panel')).TeamMemberPanel,
+    async () => (await import('../features/teams/log/team-member-panel')).TeamMemberPanel,
   ),
-  review: lazily(async () => (await import('../review/review-rail')).ReviewRail),
-  terminal: lazily(async () => (await import('../terminal/terminal-panel')).TerminalPanel),
+  review: lazily(async () => (await import('../features/review/review-rail')).ReviewRail),
+  terminal: lazily(async () => (await import('../features/terminal/terminal-panel')).TerminalPanel),
 }

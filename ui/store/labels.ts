@@ -1,4 +1,4 @@
-import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent-engine'
+import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../shared/agent/engine'
 import type { AgentInstallInfo, VellResolutionSource, VellStatus } from '../../shared/types/agent'
 import type { Translate } from '../i18n'
 import type { AppStore } from './store'

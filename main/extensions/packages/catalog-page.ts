@@ -1,4 +1,4 @@
-import { isNpmName, NPM_PACKAGE_PAGE } from '../../../shared/npm-names'
+import { isNpmName, NPM_PACKAGE_PAGE } from '../../../shared/extensions/npm-names'
 import type { CatalogPackage } from '../../../shared/types/extensions'
 
 const CARD = 'data-package-card="true"'

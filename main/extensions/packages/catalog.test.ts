@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { filterCatalog } from '../../../shared/package-search'
+import { filterCatalog } from '../../../shared/extensions/package-search'
 import { parseCatalogHtml } from './catalog-page'
 
 const card = (name: string, inside = '', attributes = '') =>

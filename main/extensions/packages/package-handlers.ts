@@ -1,5 +1,5 @@
+import { filterCatalog } from '../../../shared/extensions/package-search'
 import { t } from '../../../shared/i18n'
-import { filterCatalog } from '../../../shared/package-search'
 import { check, isString } from '../../base/arguments'
 import { handle } from '../../base/handle'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'

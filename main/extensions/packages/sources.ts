@@ -1,4 +1,4 @@
-import { isNpmName, NPM_SOURCE_PREFIX } from '../../../shared/npm-names'
+import { isNpmName, NPM_SOURCE_PREFIX } from '../../../shared/extensions/npm-names'
 
 const LATEST_TAG = 'latest'
 const ANY_VERSION_RANGE = '*'

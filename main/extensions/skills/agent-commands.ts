@@ -1,7 +1,7 @@
-import { rpcSkillPath, skillDisplayName } from '../../../shared/skill-names'
+import { rpcSkillPath, skillDisplayName } from '../../../shared/extensions/skill-names'
 import type { AgentCommand, SkillInfo } from '../../../shared/types/extensions'
 import { isRecord } from '../../../shared/values'
-import type { VellRpcManager } from '../../agent/process-manager'
+import type { VellRpcManager } from '../../agent/run/process-manager'
 import { isString } from '../../base/arguments'
 
 const isVellBuiltInExtensionCommand = (command: unknown): boolean =>

@@ -2,7 +2,7 @@ import { open, readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentEngineKind } from '../../../shared/types/agent'
 import type { SkillInfo } from '../../../shared/types/extensions'
-import { homeOf } from '../../agent/probes'
+import { homeOf } from '../../agent/find/probes'
 import { mapWithConcurrency } from '../../base/map-with-concurrency'
 
 const SKILL_FILE = 'SKILL.md'

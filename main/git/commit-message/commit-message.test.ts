@@ -4,7 +4,7 @@ import { type AgentScript, readLog, vellAgent } from '../../../dev/agent/testing
 import { eventually } from '../../../test/eventually'
 import { gitSandbox } from '../../../test/git'
 import { gone, isAlive } from '../../../test/processes'
-import { setVellExecutableOverride } from '../../agent/cli'
+import { setVellExecutableOverride } from '../../agent/find/cli'
 import { appLog } from '../../base/app-log'
 import { endAll } from '../../base/lifetime'
 import { normalizeCommitSubject, parseCommitMessageOutput } from './answer'

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/values'
-import type { VellRpcManager } from '../../agent/process-manager'
+import type { VellRpcManager } from '../../agent/run/process-manager'
 import { engineKindOf } from '../../extensions/engine-kind'
 import { loadAppSettings } from '../../settings/app-settings'
 import type { CommitMessageModel } from './generate'

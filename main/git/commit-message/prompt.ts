@@ -1,5 +1,5 @@
-import { gitDiffPaths } from '../../../shared/git-diff'
-import { formatUntrustedBlock } from '../../../shared/untrusted-text'
+import { gitDiffPaths } from '../../../shared/git/diff'
+import { formatUntrustedBlock } from '../../../shared/prompts/untrusted-text'
 
 export const MAX_SUBJECT_LENGTH = 120
 export const MAX_DIFF_BYTES = 120_000

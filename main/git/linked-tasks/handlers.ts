@@ -1,4 +1,4 @@
-import { isBusy } from '../../../shared/agent-activity'
+import { isBusy } from '../../../shared/agent/activity'
 import type { Broadcast } from '../../../shared/bridge/contract'
 import { WHOLE_TREE_CHANGE } from '../../../shared/file-changes'
 import { t } from '../../../shared/i18n'

@@ -5,7 +5,7 @@ import {
   describeRepoSetDraftProblem,
   repoSetDraftProblem,
   uniqueRepoName,
-} from '../../../shared/repo-sets'
+} from '../../../shared/git/repo-sets'
 import type { RepoSetMember } from '../../../shared/types/git'
 import { gitSandbox } from '../../../test/git'
 import { checkoutLinkedTask, readLinkedRepoStatuses, removeLinkedTaskCheckouts } from './checkouts'

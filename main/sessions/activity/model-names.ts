@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { isRecord } from '../../../shared/values'
-import { findConfiguredEngineKind } from '../../agent/cli'
+import { findConfiguredEngineKind } from '../../agent/find/cli'
 import { isString } from '../../base/arguments'
 import { parseModelsFile, resolveModelsFile } from '../../extensions/models-file'
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { cutText } from '../../../shared/cut-text'
 import { t } from '../../../shared/i18n'
+import { cutText } from '../../../shared/text/cut-text'
 import type { Note, NoteInput } from '../../../shared/types/sessions'
 import { isRecord } from '../../../shared/values'
 import { isString, isStringArray } from '../../base/arguments'

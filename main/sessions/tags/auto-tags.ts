@@ -1,5 +1,5 @@
-import { splitAttachedFiles } from '../../../shared/attached-files'
-import { stripInjectedPreamble } from '../../../shared/planning-prompt'
+import { splitAttachedFiles } from '../../../shared/prompts/attached-files'
+import { stripInjectedPreamble } from '../../../shared/prompts/planning-prompt'
 import type { AutoTagCandidate, AutoTagMap } from '../../../shared/types/sessions'
 import { isRecord } from '../../../shared/values'
 import { isString } from '../../base/arguments'

@@ -1,7 +1,7 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { cutText } from '../../../shared/cut-text'
 import { isTeamId } from '../../../shared/teams/role-rules'
+import { cutText } from '../../../shared/text/cut-text'
 import type { TeamStoreProblem } from '../../../shared/types/teams'
 import { isRecord, parseJson } from '../../../shared/values'
 import { exists, isMissing } from '../../base/exists'

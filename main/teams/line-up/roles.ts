@@ -1,4 +1,4 @@
-import { isRpcSkillPath } from '../../../shared/skill-names'
+import { isRpcSkillPath } from '../../../shared/extensions/skill-names'
 import {
   ALL_TOOL_NAMES,
   isDeprecatedTeamRoleModel,

@@ -1,7 +1,7 @@
 import { isTeamId } from '../../../shared/teams/role-rules'
 import type { TeamSquad, TeamSquadSaveResult, TeamSquadsReport } from '../../../shared/types/teams'
 import { isRecord } from '../../../shared/values'
-import { findConfiguredEngineKind } from '../../agent/cli'
+import { findConfiguredEngineKind } from '../../agent/find/cli'
 import { check } from '../../base/arguments'
 import { handle } from '../../base/handle'
 import { resolveTeamsExtensionPath } from '../package/package-files'

@@ -1,10 +1,10 @@
 import { isAbsolute } from 'node:path'
-import { normalizeTeamStyleId } from '../../../shared/team-settings'
 import {
   isTeamId,
   TEAM_MEMBER_PERMISSIONS,
   TEAM_SQUAD_WORKSPACE_MAX,
 } from '../../../shared/teams/role-rules'
+import { normalizeTeamStyleId } from '../../../shared/teams/team-settings'
 import type { TeamIssue, TeamSquad, TeamSquadMember } from '../../../shared/types/teams'
 import { isRecord, toText } from '../../../shared/values'
 import { check, isString } from '../../base/arguments'

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { extractTarGz } from '../../agent/extract-archive'
+import { extractTarGz } from '../../agent/install/extract-archive'
 import { appLog } from '../../base/app-log'
 import { swapFolder } from '../../base/swap-folder'
 import {

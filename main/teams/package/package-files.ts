@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { getVellAgentDir } from '../../agent/agent-home'
-import { type Bundle, readBundle } from '../../agent/bundle-manifest'
+import { type Bundle, readBundle } from '../../agent/install/bundle-manifest'
 
 export const TEAM_PACKAGE_NAME = '@lumbrack/vell-agent-teams'
 const TEAM_BUNDLE_DIR_NAME = 'vell-agent-teams'

@@ -1,7 +1,7 @@
 import type { TeamPackageActionResult, TeamPackageStatus } from '../../../shared/types/teams'
 import { messageOf } from '../../../shared/values'
 import { getVellAgentDir } from '../../agent/agent-home'
-import { type Bundle, readBundledArchive } from '../../agent/bundle-manifest'
+import { type Bundle, readBundledArchive } from '../../agent/install/bundle-manifest'
 import { isNewerVersion, readPackageVersion } from '../../agent/versions'
 import { appLog } from '../../base/app-log'
 import { endsWithApp } from '../../base/lifetime'

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/values'
-import type { VellRpcManager } from '../../agent/process-manager'
+import type { VellRpcManager } from '../../agent/run/process-manager'
 
 const textOf = (value: unknown): string | null =>
   typeof value === 'string' && value ? value : null

@@ -1,5 +1,5 @@
-import { cutText } from '../../../shared/cut-text'
 import type { RequestedTask } from '../../../shared/teams/plan-chain'
+import { cutText } from '../../../shared/text/cut-text'
 import { isRecord } from '../../../shared/values'
 import type { CreatedChain } from '../folder/team-tasks'
 import { trimmed } from '../line-up/normalize'

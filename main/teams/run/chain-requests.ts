@@ -4,7 +4,7 @@ import { appLog } from '../../base/app-log'
 import { getGuiDataPath } from '../../base/data-dir'
 import { endsWithApp } from '../../base/lifetime'
 import { writeStoreFile } from '../../base/store-file'
-import { TEAM_CHAIN_REQUEST_DIR_NAME } from '../../workspaces/agent-environment'
+import { TEAM_CHAIN_REQUEST_DIR_NAME } from '../../workspaces/runtimes/agent-environment'
 import { readSharedJson } from '../folder/shared-json'
 import {
   normalizeTeamChainRequest,

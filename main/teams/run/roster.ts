@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { TeamSnapshot } from '../../../shared/types/teams'
 import { getGuiDataPath } from '../../base/data-dir'
 import { writeStoreFile } from '../../base/store-file'
-import { TEAM_ROSTER_DIR_NAME } from '../../workspaces/agent-environment'
+import { TEAM_ROSTER_DIR_NAME } from '../../workspaces/runtimes/agent-environment'
 import { rosterFileName } from '../folder/places'
 
 const rosterDir = () => getGuiDataPath(TEAM_ROSTER_DIR_NAME)

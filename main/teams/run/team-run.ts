@@ -4,7 +4,7 @@ import { TEAM_SQUAD_LEAD_NAME, type TeamSquadPlan } from '../../../shared/teams/
 import type { AgentEngineKind, AgentEvent } from '../../../shared/types/agent'
 import type { TeamChain, TeamMember, TeamSnapshot, TeamSquad } from '../../../shared/types/teams'
 import { isSameData, messageOf } from '../../../shared/values'
-import { VellRpcManager } from '../../agent/process-manager'
+import { VellRpcManager } from '../../agent/run/process-manager'
 import { appLog } from '../../base/app-log'
 import { inTurn } from '../../base/in-turn'
 import {

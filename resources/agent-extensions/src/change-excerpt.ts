@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { type EditBlock, editsOf } from '../../../shared/edits'
+import { type EditBlock, editsOf } from '../../../shared/agent/edits'
 
 /** Of the removed and of the added lines of one change. */
 const MAX_LINES = 8

@@ -4,7 +4,7 @@ import {
   PERMISSION_RULES_FILE_NAME,
   validatePermissionRulesFile,
   WORKSPACE_RULES_DIR_NAME,
-} from '../../../shared/permission-rules'
+} from '../../../shared/settings/permission-rules'
 import type { PermissionRule } from '../../../shared/types/permissions'
 import { parseJson } from '../../../shared/values'
 

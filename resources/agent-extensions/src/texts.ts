@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import english from '../../../locales/en/permissions.json'
-import { visibleCode, visibleName } from '../../../shared/visible-text'
+import { visibleCode, visibleName } from '../../../shared/text/visible-text'
 import { readJson } from './files'
 import type { Subject } from './permission-subject'
 

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { basename, dirname, resolve } from 'node:path'
-import { visibleName } from '../../../shared/visible-text'
+import { visibleName } from '../../../shared/text/visible-text'
 import { changeExcerpt } from './change-excerpt'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
 import { decide, LOOKING, type Verdict } from './permission-decision'

@@ -1,6 +1,6 @@
 import './bubbles.css'
 import { memo, useState } from 'react'
-import { cutText } from '../../../shared/cut-text'
+import { cutText } from '../../../shared/text/cut-text'
 import { useContextMenu } from '../../controls/context-menu'
 import { buildMessageContextMenu } from '../../controls/text-menus'
 import { useCopy } from '../../controls/use-copy'

@@ -1,6 +1,6 @@
 import { Copy, Download, FileText, GitBranch, ImageOff, Pencil, RotateCcw } from 'lucide-react'
 import { memo, useMemo } from 'react'
-import { splitAttachedFiles } from '../../../shared/attached-files'
+import { splitAttachedFiles } from '../../../shared/prompts/attached-files'
 import { textPieces } from '../../controls/text-pieces'
 import { useTranslation } from '../../i18n'
 import { boundAccents } from '../../model/messages/bounded-accents'

@@ -1,7 +1,7 @@
 import './cards.css'
 import { CircleQuestionMark, LoaderCircle, Send } from 'lucide-react'
 import { useRef, useState } from 'react'
-import { cutText } from '../../../shared/cut-text'
+import { cutText } from '../../../shared/text/cut-text'
 import type { AskUserRequest } from '../../../shared/types/agent'
 import { useComposerFocusAfter } from '../../controls/composer-focus'
 import { useAction } from '../../controls/use-action'

@@ -1,7 +1,7 @@
 import highlighter from 'highlight.js/lib/common'
 import { expect, test, vi } from 'vitest'
 import { getCodeEditorLanguageName } from '../../controls/code-language'
-import { getCodeEditorLanguageExtensions } from '../../files/editor-languages'
+import { getCodeEditorLanguageExtensions } from '../../features/files/editor-languages'
 import { createGrowingHighlighter, highlightCodeToHtml } from './highlight-code'
 
 test.each([

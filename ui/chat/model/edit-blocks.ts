@@ -1,4 +1,4 @@
-import { type EditBlock, editsOf } from '../../../shared/edits'
+import { type EditBlock, editsOf } from '../../../shared/agent/edits'
 import { parseArguments } from './tool-vocabulary'
 
 export interface EditStats {

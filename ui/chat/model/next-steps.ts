@@ -1,4 +1,4 @@
-import { cutText } from '../../../shared/cut-text'
+import { cutText } from '../../../shared/text/cut-text'
 import { isRecord } from '../../../shared/values'
 import type { ChatMessage, ChatToolCall } from '../../model/messages/types'
 import { derived } from './derived'

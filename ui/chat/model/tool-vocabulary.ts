@@ -1,6 +1,6 @@
-import { cutText } from '../../../shared/cut-text'
 import type { TextKey, Translate } from '../../../shared/i18n'
 import { baseName } from '../../../shared/paths'
+import { cutText } from '../../../shared/text/cut-text'
 import { isRecord } from '../../../shared/values'
 
 export type ToolKind = 'run' | 'search' | 'fetch' | 'edit' | 'write' | 'list' | 'read'

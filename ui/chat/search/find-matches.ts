@@ -1,4 +1,4 @@
-import { foldText } from '../../../shared/fold-text'
+import { foldText } from '../../../shared/text/fold-text'
 
 export interface TextMatch {
   start: number

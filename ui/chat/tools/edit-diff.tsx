@@ -1,5 +1,5 @@
 import { memo, useMemo } from 'react'
-import type { EditBlock } from '../../../shared/edits'
+import type { EditBlock } from '../../../shared/agent/edits'
 import { codeText, colouring } from '../markdown/line-numbered-code'
 import { inParts } from '../rows/in-parts'
 import { useFilling } from '../rows/row-filler'

@@ -12,19 +12,25 @@ const TABS: { id: TeamTab; label: TextKey; Icon: ComponentType; Panel: Component
     id: 'dashboard',
     label: 'team.tabs.dashboard',
     Icon: LayoutDashboard,
-    Panel: lazily(async () => (await import('../../teams/room/team-dashboard')).TeamDashboard),
+    Panel: lazily(
+      async () => (await import('../../features/teams/room/team-dashboard')).TeamDashboard,
+    ),
   },
   {
     id: 'config',
     label: 'team.tabs.config',
     Icon: Users,
-    Panel: lazily(async () => (await import('../../teams/editors/squad-panel')).TeamSquadPanel),
+    Panel: lazily(
+      async () => (await import('../../features/teams/editors/squad-panel')).TeamSquadPanel,
+    ),
   },
   {
     id: 'roles',
     label: 'team.tabs.roles',
     Icon: UserCog,
-    Panel: lazily(async () => (await import('../../teams/editors/role-panel')).TeamRolesPanel),
+    Panel: lazily(
+      async () => (await import('../../features/teams/editors/role-panel')).TeamRolesPanel,
+    ),
   },
 ]
 

@@ -1,4 +1,4 @@
-import { foldText } from '../../../shared/fold-text'
+import { foldText } from '../../../shared/text/fold-text'
 
 /** As one reads it out: names written with different separators match each other. */
 const normalizeModelSearchText = (text: string): string =>

@@ -1,6 +1,6 @@
 import { t } from '../../../shared/i18n'
-import { stripInjectedPreamble } from '../../../shared/planning-prompt'
-import { isStoppedAnswer } from '../../../shared/prompt-outcome'
+import { stripInjectedPreamble } from '../../../shared/prompts/planning-prompt'
+import { isStoppedAnswer } from '../../../shared/prompts/prompt-outcome'
 import { isRecord } from '../../../shared/values'
 import { generateId } from '../../ids'
 import { boundAccents } from './bounded-accents'

@@ -1,4 +1,4 @@
-import { foldText } from '../../../shared/fold-text'
+import { foldText } from '../../../shared/text/fold-text'
 import type { Note } from '../../../shared/types/sessions'
 
 export const GLOBAL_SCOPE = 'global'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { splitAttachedFiles } from '../../../shared/attached-files'
-import { sessionPreview } from '../../../shared/session-preview'
+import { splitAttachedFiles } from '../../../shared/prompts/attached-files'
+import { sessionPreview } from '../../../shared/prompts/session-preview'
 import type { ComposerAttachment } from '../../../shared/types/files'
 import { composePrompt, draftOfPrompt } from './compose-prompt'
 

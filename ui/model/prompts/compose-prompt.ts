@@ -1,4 +1,4 @@
-import { formatAttachedFile, peelAttachedFiles } from '../../../shared/attached-files'
+import { formatAttachedFile, peelAttachedFiles } from '../../../shared/prompts/attached-files'
 import type { AgentImage } from '../../../shared/types/agent'
 import type { ComposerAttachment } from '../../../shared/types/files'
 import type { ChatImageAttachment, ChatMessage } from '../messages/types'

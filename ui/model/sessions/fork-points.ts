@@ -1,5 +1,5 @@
-import { userWords } from '../../../shared/planning-prompt'
-import { shortenedBeginning } from '../../../shared/shortened-text'
+import { userWords } from '../../../shared/prompts/planning-prompt'
+import { shortenedBeginning } from '../../../shared/text/shortened-text'
 import type { ForkPoint } from '../../../shared/types/sessions'
 import { isRecord } from '../../../shared/values'
 import type { ChatMessage } from '../messages/types'

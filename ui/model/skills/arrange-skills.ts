@@ -1,4 +1,4 @@
-import { matchesSearchTokens, searchTokens } from '../../../shared/package-search'
+import { matchesSearchTokens, searchTokens } from '../../../shared/extensions/package-search'
 import type { SkillInfo } from '../../../shared/types/extensions'
 import type { SkillGroup } from '../../../shared/types/settings'
 import { skillGroupIdOf } from './skill-groups'

@@ -1,4 +1,4 @@
-import { cleanSkillGroupName } from '../../../shared/settings'
+import { cleanSkillGroupName } from '../../../shared/settings/app-settings'
 import type { SkillGroup } from '../../../shared/types/settings'
 
 const changeGroup = (

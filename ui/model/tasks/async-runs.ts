@@ -7,7 +7,7 @@ import {
   type Fields,
   normalizeSubagentStatus,
   present,
-} from '../../../shared/subagent-tasks'
+} from '../../../shared/agent/subagent-tasks'
 import type { SubagentTask } from '../../../shared/types/workflows'
 import { upsertSubagentTask } from './upsert'
 

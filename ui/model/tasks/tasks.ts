@@ -1,4 +1,9 @@
-import { asRecord, asText, normalizeSubagentStatus, qorTask } from '../../../shared/subagent-tasks'
+import {
+  asRecord,
+  asText,
+  normalizeSubagentStatus,
+  qorTask,
+} from '../../../shared/agent/subagent-tasks'
 import type { SubagentTask } from '../../../shared/types/workflows'
 import { upsertSubagentTask } from './upsert'
 

@@ -7,7 +7,7 @@ import {
   normalizeSubagentStatus,
   progressFields,
   settled,
-} from '../../../shared/subagent-tasks'
+} from '../../../shared/agent/subagent-tasks'
 import type { SubagentStatus, SubagentTask, TranscriptRef } from '../../../shared/types/workflows'
 
 const SUBAGENT_TOOL_NAMES = ['subagent', 'subagent_wait', 'task', 'hub']

@@ -1,4 +1,4 @@
-import { isWorking } from '../../../shared/agent-activity'
+import { isWorking } from '../../../shared/agent/activity'
 import type { AppStore } from '../store'
 
 let startedAt = 0

@@ -1,4 +1,4 @@
-import { isStoppedAnswer } from '../../../shared/prompt-outcome'
+import { isStoppedAnswer } from '../../../shared/prompts/prompt-outcome'
 import type { AgentMessage } from '../../../shared/types/agent'
 import { generateId } from '../../ids'
 import { parseAgentMessage } from '../../model/messages/agent-message'

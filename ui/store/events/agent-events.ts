@@ -1,5 +1,5 @@
-import { isWorking } from '../../../shared/agent-activity'
-import { promptResultRefusal, reportsNoAgentRun } from '../../../shared/prompt-outcome'
+import { isWorking } from '../../../shared/agent/activity'
+import { promptResultRefusal, reportsNoAgentRun } from '../../../shared/prompts/prompt-outcome'
 import type {
   AgentEvent,
   AgentMessage,

@@ -1,11 +1,11 @@
-import { splitAttachedFiles } from '../../../shared/attached-files'
-import { buildPlanningPrompt } from '../../../shared/planning-prompt'
+import { splitAttachedFiles } from '../../../shared/prompts/attached-files'
+import { buildPlanningPrompt } from '../../../shared/prompts/planning-prompt'
 import {
   promptRanWithoutAgent,
   promptRefusal,
   reportsNoAgentRun,
   reportsPromptOutcome,
-} from '../../../shared/prompt-outcome'
+} from '../../../shared/prompts/prompt-outcome'
 import { expectSuccess, formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { generateId } from '../../ids'

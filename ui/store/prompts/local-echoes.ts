@@ -1,4 +1,4 @@
-import { stripInjectedPreamble } from '../../../shared/planning-prompt'
+import { stripInjectedPreamble } from '../../../shared/prompts/planning-prompt'
 
 const LOCAL_ECHO_MAX = 50
 const LOCAL_ECHO_TTL_MS = 5 * 60_000

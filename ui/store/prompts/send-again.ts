@@ -1,5 +1,5 @@
-import { userWords } from '../../../shared/planning-prompt'
-import { shortenedBeginning } from '../../../shared/shortened-text'
+import { userWords } from '../../../shared/prompts/planning-prompt'
+import { shortenedBeginning } from '../../../shared/text/shortened-text'
 import { t } from '../../i18n'
 import type { ChatMessage } from '../../model/messages/types'
 import { imagesOf } from '../../model/prompts/compose-prompt'

@@ -1,4 +1,4 @@
-import { sessionPreview, truncateTitle } from '../../../shared/session-preview'
+import { sessionPreview, truncateTitle } from '../../../shared/prompts/session-preview'
 import type { ForkPoint } from '../../../shared/types/sessions'
 import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { buildPlanningPrompt } from '../../../shared/planning-prompt'
-import { shortenText } from '../../../shared/shortened-text'
+import { buildPlanningPrompt } from '../../../shared/prompts/planning-prompt'
+import { shortenText } from '../../../shared/text/shortened-text'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
 import { retryPrompt, wholePrompt } from '../prompts/send-again'

@@ -1,4 +1,4 @@
-import { isWorking } from '../../../shared/agent-activity'
+import { isWorking } from '../../../shared/agent/activity'
 import { formatIpcError, inBackground, refusalOf } from '../../failures'
 import { t } from '../../i18n'
 import { addFailure } from '../chat/messages'

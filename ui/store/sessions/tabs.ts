@@ -1,4 +1,4 @@
-import { isBusy } from '../../../shared/agent-activity'
+import { isBusy } from '../../../shared/agent/activity'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { formatIpcError, refusalOf } from '../../failures'
 import { t } from '../../i18n'

@@ -1,4 +1,4 @@
-import { cutText } from '../../../shared/cut-text'
+import { cutText } from '../../../shared/text/cut-text'
 import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { addFailure, addNotice } from '../chat/messages'

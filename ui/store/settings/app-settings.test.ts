@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { DEFAULT_SETTINGS } from '../../../shared/settings'
+import { DEFAULT_SETTINGS } from '../../../shared/settings/app-settings'
 import { held, openStore } from '../testing'
 
 test('a new group of skills outlasts another setting that is saved at the same moment', async () => {

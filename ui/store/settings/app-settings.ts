@@ -1,4 +1,4 @@
-import { clampSidebarWidth } from '../../../shared/layout'
+import { clampSidebarWidth } from '../../../shared/settings/layout'
 import { SYSTEM_THEME_ID } from '../../../shared/themes/builtin-themes'
 import type { PermissionRule, PermissionScope } from '../../../shared/types/permissions'
 import type { AppSettings, SkillGroup } from '../../../shared/types/settings'

@@ -1,4 +1,4 @@
-import { DEFAULT_SETTINGS } from '../../../shared/settings'
+import { DEFAULT_SETTINGS } from '../../../shared/settings/app-settings'
 import type { AppSettings } from '../../../shared/types/settings'
 import type { AppStore } from '../store'
 

@@ -1,4 +1,4 @@
-import { sessionPreview } from '../../../shared/session-preview'
+import { sessionPreview } from '../../../shared/prompts/session-preview'
 import type { SessionListEntry } from '../../../shared/types/sessions'
 import { sessionIdOfFile } from '../../model/sessions/session-id'
 import type { AppStore, GetStore, Slice } from '../store'

@@ -1,0 +1,98 @@
+import { t, tEnglish } from '../../../shared/i18n'
+import type { AgentEngineKind, CliRunResult } from '../../../shared/types/agent'
+import { messageOf } from '../../../shared/values'
+import { isAppEnding } from '../../base/lifetime'
+import { runProcess } from '../../base/run-process'
+import {
+  describeVellStartFailure,
+  getVellCli,
+  getVellCliForEngine,
+  type VellCli,
+  type VellStartFailure,
+} from '../find/cli'
+import { guardGroup } from '../process/orphan-guard'
+import { vellCommand } from './invocation'
+
+const MAX_OUTPUT_BYTES = 1024 * 1024
+/** Shorter than the application waits for anything when it quits. */
+const CHANGE_GRACE_MS = 3000
+
+export interface VellCliOptions {
+  /**
+   * The command changes what lies on the disk: however much it says, it is not cut off, and when it
+   * has to stop, it may first put things back.
+   */
+  isChange?: boolean
+}
+
+/** The variant removes packages by another command. */
+const argsFor = (kind: AgentEngineKind, args: string[]) =>
+  kind === 'qor' && args[0] === 'remove' ? ['plugin', 'uninstall', ...args.slice(1)] : args
+
+async function runCli(
+  cli: VellCli,
+  args: string[],
+  cwd: string,
+  timeoutMs: number,
+  isChange: boolean,
+) {
+  // The next step of one that has been ended.
+  if (isChange && isAppEnding()) throw new Error('The application is quitting')
+  const command = vellCommand(cli, argsFor(cli.kind, args))
+  const overflow = new AbortController()
+  const written = { stdout: 0, stderr: 0 }
+  const result = await runProcess(command.file, command.args, {
+    ...command.options,
+    cwd,
+    timeoutMs,
+    graceMs: isChange ? CHANGE_GRACE_MS : 0,
+    // What goes on without us could meet the next application's change in the same folder.
+    guard: isChange ? guardGroup : undefined,
+    maxOutputBytes: MAX_OUTPUT_BYTES,
+    signal: overflow.signal,
+    onOutput(text, stream) {
+      written[stream] += Buffer.byteLength(text)
+      if (!isChange && written[stream] > MAX_OUTPUT_BYTES) overflow.abort()
+    },
+  })
+  let problem = ''
+  if (result.timedOut) {
+    problem = t('errors.vell.commandTimedOut', { commandType: args.join(' '), timeoutMs })
+  } else if (result.truncated && !isChange) problem = 'The output is larger than 1 MiB'
+  else if (result.signal) problem = `Ended by ${result.signal}`
+  else if (isChange && HALF_UNPACKED.test(result.stderr)) problem = t('errors.packages.diskFull')
+  return { ...result, problem }
+}
+
+/** Of this npm only warns, and then takes the package for installed. */
+const HALF_UNPACKED = /TAR_ENTRY_ERROR ENOSPC/
+
+/** Runs the agent's command line once, to its end. Every failure is an answer. */
+export async function runVellCli(
+  args: string[],
+  cwd: string,
+  timeoutMs: number,
+  engine?: AgentEngineKind,
+  { isChange = false }: VellCliOptions = {},
+): Promise<CliRunResult> {
+  try {
+    const cli = await (engine ? getVellCliForEngine(engine) : getVellCli())
+    if (cli.failureReason) {
+      return { success: false, output: describeVellStartFailure(cli.failureReason) }
+    }
+    const { code, stdout, stderr, problem } = await runCli(cli, args, cwd, timeoutMs, isChange)
+    if (code === 0 && !problem) return { success: true, output: stdout + stderr }
+    return failed(stdout, stderr, problem)
+  } catch (error) {
+    return failed(messageOf(error))
+  }
+}
+
+function failed(...texts: string[]): CliRunResult {
+  const output = texts.filter(Boolean).join('\n').trim()
+  return { success: false, output: output || t('errors.vell.commandFailedFallback') }
+}
+
+/** A start failure for logs and reports, in English. */
+export const reportVellStartFailure = (failure: VellStartFailure | null): string | null =>
+  failure && describeVellStartFailure(failure, tEnglish)

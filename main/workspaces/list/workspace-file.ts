@@ -1,0 +1,49 @@
+import { basename } from 'node:path'
+import type { Workspace } from '../../../shared/types/workspace'
+import { isRecord, parseJson } from '../../../shared/values'
+import { isString } from '../../base/arguments'
+import { BackedUpFile, type Parsed } from '../../base/backed-up-file'
+
+export interface WorkspaceState {
+  workspaces: Workspace[]
+  activeWorkspaceId: string | null
+}
+
+const KINDS = ['folder', 'worktree', 'repoSet']
+
+const hasTexts = (record: unknown, ...keys: string[]): record is Record<string, unknown> =>
+  isRecord(record) && keys.every((key) => isString(record[key]))
+
+const isLinkedTask = (task: unknown) =>
+  hasTexts(task, 'setId', 'setName') &&
+  Array.isArray(task.repos) &&
+  task.repos.every((repo) => hasTexts(repo, 'name', 'sourcePath', 'repoRoot', 'workPath'))
+
+const isWorkspace = (record: unknown): record is Record<string, unknown> & { path: string } =>
+  hasTexts(record, 'id', 'path') &&
+  (record.kind === undefined || KINDS.includes(record.kind as string)) &&
+  (record.kind !== 'repoSet' || isLinkedTask(record.linkedTask))
+
+function parseWorkspaceState(text: string): Parsed<WorkspaceState> | undefined {
+  let value: unknown
+  try {
+    value = parseJson(text)
+  } catch {
+    return undefined
+  }
+  if (!isRecord(value) || !Array.isArray(value.workspaces)) return undefined
+  const records = value.workspaces.filter(isWorkspace)
+  const workspaces = records.map((record) => ({
+    ...record,
+    name: isString(record.name) ? record.name : basename(record.path),
+    kind: record.kind ?? 'folder',
+  })) as Workspace[]
+  const activeWorkspaceId = isString(value.activeWorkspaceId) ? value.activeWorkspaceId : null
+  return {
+    content: { workspaces, activeWorkspaceId },
+    isWhole: records.length === value.workspaces.length,
+  }
+}
+
+export const openWorkspaceFile = (path: string): BackedUpFile<WorkspaceState> =>
+  new BackedUpFile(path, parseWorkspaceState)

@@ -1,0 +1,125 @@
+import { t } from '../../../shared/i18n'
+import { pathsEqual } from '../../../shared/paths'
+import type { Workspace } from '../../../shared/types/workspace'
+import type { VellRpcManager } from '../../agent/run/process-manager'
+import { appLog } from '../../base/app-log'
+import { getGuiDataPath } from '../../base/data-dir'
+import { resolvedPath } from '../../base/real-path'
+import { FileService } from '../../files/file-service'
+import { openWorkspaceFile, type WorkspaceState } from './workspace-file'
+
+const WORKSPACE_COLORS = [
+  '#3b82f6',
+  '#ef4444',
+  '#22c55e',
+  '#eab308',
+  '#a855f7',
+  '#ec4899',
+  '#06b6d4',
+  '#f97316',
+  '#6366f1',
+  '#14b8a6',
+]
+
+export const newWorkspaceId = (): string =>
+  `ws-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
+
+/** The workspaces in the order of their making, each with its own agent manager and file service. */
+export class WorkspaceList {
+  records: Workspace[] = []
+  activeId: string | null = null
+  readonly managers = new Map<string, VellRpcManager>()
+  readonly fileServices = new Map<string, FileService>()
+  private nextColorIndex = 0
+  private isUnsaved = false
+  private readonly file = openWorkspaceFile(getGuiDataPath('workspaces.json'))
+
+  constructor(private readonly createManager: () => VellRpcManager) {}
+
+  async load(): Promise<void> {
+    const stored = await this.file.read()
+    if (!stored) return
+    this.records = stored.workspaces
+    this.activeId = stored.activeWorkspaceId
+    for (const { id, path } of stored.workspaces) this.equip(id, path)
+  }
+
+  /** What can't be saved now is part of the next save, at the latest that of the quit. */
+  async save(): Promise<void> {
+    const state: WorkspaceState = { workspaces: this.records, activeWorkspaceId: this.activeId }
+    try {
+      await this.file.write(JSON.stringify(state, null, 2))
+      this.isUnsaved = false
+    } catch (error) {
+      this.isUnsaved = true
+      appLog.error('workspaces', 'Failed to save workspaces.json', error)
+    }
+  }
+
+  async saved(): Promise<void> {
+    await this.file.settled()
+    if (this.isUnsaved) await this.save()
+  }
+
+  find(workspaceId: string | null | undefined): Workspace | undefined {
+    return this.records.find(({ id }) => id === workspaceId)
+  }
+
+  /** The one, other than that named, whose path leads to the same folder, through links or not. */
+  async findLinked(path: string, exceptId?: string): Promise<Workspace | undefined> {
+    const folder = await resolvedPath(path)
+    const folders = new Map<Workspace, string>()
+    await Promise.all(
+      this.records.map(async (workspace) =>
+        folders.set(workspace, await resolvedPath(workspace.path)),
+      ),
+    )
+    // One may have been added on this very path meanwhile.
+    return this.records.find(
+      (workspace) =>
+        workspace.id !== exceptId &&
+        (pathsEqual(workspace.path, path) || pathsEqual(folders.get(workspace) ?? '', folder)),
+    )
+  }
+
+  require(workspaceId: string): Workspace {
+    const workspace = this.find(workspaceId)
+    if (!workspace) throw new Error(t('errors.workspace.notFound', { workspaceId }))
+    return workspace
+  }
+
+  /** What every new record starts with, whatever its kind. */
+  newRecord(name: string, path: string, id = newWorkspaceId()) {
+    const now = Date.now()
+    const color = WORKSPACE_COLORS[this.nextColorIndex++ % WORKSPACE_COLORS.length] as string
+    return { id, name, path, createdAt: now, lastActiveAt: now, color }
+  }
+
+  append<T extends Workspace>(workspace: T): T {
+    this.records.push(workspace)
+    this.equip(workspace.id, workspace.path)
+    return workspace
+  }
+
+  drop(workspaceId: string): void {
+    this.records = this.records.filter(({ id }) => id !== workspaceId)
+  }
+
+  /** Points the workspace's file, diff and git panels at another folder. */
+  replaceFileService(workspaceId: string, folder: string): void {
+    this.dropFileService(workspaceId)
+    this.fileServices.set(workspaceId, new FileService(folder))
+  }
+
+  dropFileService(workspaceId: string): void {
+    const service = this.fileServices.get(workspaceId)
+    service?.stopWatching()
+    service?.stopGitWatching()
+    this.fileServices.delete(workspaceId)
+  }
+
+  private equip(workspaceId: string, folder: string): void {
+    if (!this.managers.has(workspaceId)) this.managers.set(workspaceId, this.createManager())
+    if (!this.fileServices.has(workspaceId)) this.replaceFileService(workspaceId, folder)
+  }
+}

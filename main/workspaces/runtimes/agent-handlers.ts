@@ -1,0 +1,111 @@
+import { existsSync } from 'node:fs'
+import { t } from '../../../shared/i18n'
+import type { PromptOptions, VellStatus } from '../../../shared/types/agent'
+import { isRecord } from '../../../shared/values'
+import { detectVellInstallations, getConfiguredEngineKind } from '../../agent/find/cli'
+import { getAgentInstallInfo } from '../../agent/install/install-info'
+import type { VellRpcManager } from '../../agent/run/process-manager'
+import { check, isString } from '../../base/arguments'
+import { handle } from '../../base/handle'
+import { loadAppSettings } from '../../settings/app-settings'
+import type { WorkspaceManager } from '../workspace-manager'
+import { applySettings, keepModel, validateStartOptions } from './start-options'
+
+interface AgentHandlerDeps {
+  workspaceManager: WorkspaceManager
+  /** Fails when there is no agent in front of the user. */
+  getActiveVell(): VellRpcManager
+}
+
+export const stoppedStatus = (): VellStatus => ({
+  status: 'stopped',
+  pid: null,
+  error: null,
+  engine: getConfiguredEngineKind(),
+  startupPhase: null,
+})
+
+/** The folder, or the home folder in place of one that is gone. */
+function folderOrHome(path: string | undefined): string {
+  if (path && existsSync(path)) return path
+  return process.env.HOME || process.env.USERPROFILE || process.cwd()
+}
+
+async function startAgent(manager: WorkspaceManager, value: unknown): Promise<VellStatus> {
+  const chosen = validateStartOptions(value)
+  // Before any wait, in which the user may go to another one.
+  const workspace = manager.requireActiveWorkspace()
+  const settings = await loadAppSettings()
+  const tab = manager.getWorkspaceSessionRuntime(workspace.id)
+  const base = manager.withSessionEngine(tab?.runtimeId, { ...chosen, cwd: workspace.path })
+  const options = applySettings(base, settings)
+  await manager.startVellForWorkspace(workspace.id, options, chosen.sessionPath)
+  const agent = manager.getVellManager(workspace.id)
+  if (!agent) throw new Error(t('errors.vell.failedToCreateManager'))
+  return agent.getStatus()
+}
+
+async function restartAgent(manager: WorkspaceManager, value: unknown): Promise<VellStatus> {
+  const chosen = validateStartOptions(value)
+  const workspace = manager.requireActiveWorkspace()
+  const settings = await loadAppSettings()
+  const agent = manager.getVellManager(workspace.id)
+  if (!agent) throw new Error(t('errors.vell.noManagerForWorkspace'))
+  const runtime = manager.getSessionRuntime(manager.runtimeIdFor(agent))
+  const base = { cwd: workspace.path, ...chosen }
+  const bound = manager.withSessionEngine(runtime?.runtimeId, base)
+  const options = applySettings(keepModel(bound, agent), settings)
+  if (runtime) {
+    await manager.restartSessionRuntime(runtime.runtimeId, options)
+    return agent.getStatus()
+  }
+  agent.stop()
+  return agent.start(await options)
+}
+
+/** The agent of the active workspace: its life and what the user says to it. */
+export function registerVellHandlers({ workspaceManager, getActiveVell }: AgentHandlerDeps): void {
+  handle('vell:start', (options) => startAgent(workspaceManager, options))
+  handle('vell:restart', (options) => restartAgent(workspaceManager, options))
+  handle('vell:stop', () => {
+    const workspaceId = workspaceManager.getActiveWorkspaceId()
+    if (workspaceId) workspaceManager.stopVellForWorkspace(workspaceId)
+    return stoppedStatus()
+  })
+  handle(
+    'vell:status',
+    () => workspaceManager.getActiveVellManager()?.getStatus() ?? stoppedStatus(),
+  )
+  handle('vell:agent-info', () =>
+    getAgentInstallInfo(folderOrHome(workspaceManager.getActiveWorkspace()?.path)),
+  )
+  handle('vell:detect-installations', async (options) => ({
+    installations: await detectVellInstallations(isRecord(options) && options.force === true),
+  }))
+
+  handle('vell:prompt', (message, options) => {
+    check(isString(message), 'message must be a string')
+    const { images, streamingBehavior }: PromptOptions = isRecord(options) ? options : {}
+    return getActiveVell().sendCommand({
+      type: 'prompt',
+      message,
+      ...(images && { images }),
+      ...(streamingBehavior && { streamingBehavior }),
+    })
+  })
+  handle('vell:steer', (message, images) => {
+    check(isString(message), 'message must be a string')
+    const withImages = Array.isArray(images) && images.length > 0
+    return getActiveVell().sendCommand({ type: 'steer', message, ...(withImages && { images }) })
+  })
+  handle('vell:follow-up', (message) => {
+    check(isString(message), 'message must be a string')
+    return getActiveVell().sendCommand({ type: 'follow_up', message })
+  })
+  handle('vell:abort', () => getActiveVell().sendCommand({ type: 'abort' }))
+  handle('vell:bash', (command) => {
+    check(isString(command), 'command must be a string')
+    return getActiveVell().sendCommand({ type: 'bash', command })
+  })
+  handle('vell:abort-bash', () => getActiveVell().sendCommand({ type: 'abort_bash' }))
+}

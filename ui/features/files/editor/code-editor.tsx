@@ -1,0 +1,128 @@
+import './code-editor.css'
+import { type ChangeSpec, Compartment, EditorState, type Text } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+import { useLayoutEffect, useRef } from 'react'
+import { useShownTheme } from '../../../model/themes/apply-theme'
+import { useAppStore } from '../../../store'
+import { settingOf } from '../../../store/settings/setting'
+import { getCodeEditorLanguageExtensions } from '../editor-languages'
+import { editorLook, themedHighlighting } from './editor-look'
+import { codeEditorSetup } from './editor-setup'
+import { gitGutter, setGitLineMarkers } from './git-gutter'
+import { parseGitLineMarkers } from './git-line-markers'
+import { lineBreaksOf } from './line-breaks'
+import { useGitDiff } from './use-git-diff'
+
+interface Editor {
+  view: EditorView
+  look: Compartment
+  read(): string
+  replaceText(text: string): void
+}
+
+/** Leaves alone what stays the same, and with it the caret and the place in the text. */
+function changeTo(next: Text, doc: Text): ChangeSpec {
+  const [before, after] = [doc.toString(), next.toString()]
+  const shorter = Math.min(before.length, after.length)
+  let from = 0
+  while (from < shorter && before[from] === after[from]) from++
+  let tail = 0
+  while (tail < shorter - from && before.at(-1 - tail) === after.at(-1 - tail)) tail++
+  return { from, to: doc.length - tail, insert: next.slice(from, next.length - tail) }
+}
+
+interface CodeEditorProps {
+  /** Inside the workspace. */
+  filePath: string
+  value: string
+  /** As last read or written: tells the file's line breaks. */
+  savedValue: string
+  readOnly?: boolean
+  onChange?: (text: string) => void
+}
+
+/** The text of a file; its owner keeps and saves it. */
+export function CodeEditor(props: CodeEditorProps) {
+  const { filePath, value, savedValue, readOnly = true } = props
+  const latest = useRef(props)
+  const container = useRef<HTMLDivElement>(null)
+  const editor = useRef<Editor>(null)
+  const isDark = useShownTheme()?.kind !== 'light'
+  const { diff, error } = useGitDiff(filePath, savedValue)
+  const fontSize = useAppStore((state) => settingOf(state, 'codeEditorFontSize'))
+
+  useLayoutEffect(() => {
+    latest.current = props
+  })
+
+  useLayoutEffect(() => {
+    const { value: doc, savedValue: saved } = latest.current
+    let lineBreaks = lineBreaksOf(saved)
+    const lineSeparator = new Compartment()
+    const look = new Compartment()
+    const view = new EditorView({
+      parent: container.current!,
+      state: EditorState.create({
+        doc,
+        extensions: [
+          codeEditorSetup,
+          gitGutter,
+          getCodeEditorLanguageExtensions(filePath),
+          themedHighlighting,
+          lineSeparator.of(lineBreaks.extension),
+          EditorView.editable.of(!readOnly),
+          EditorState.readOnly.of(readOnly),
+          EditorView.lineWrapping,
+          EditorView.contentAttributes.of({ 'aria-label': filePath }),
+          EditorView.updateListener.of(({ docChanged, state }) => {
+            if (docChanged) latest.current.onChange?.(lineBreaks.textOf(state))
+          }),
+          look.of([]),
+        ],
+      }),
+    })
+    editor.current = {
+      view,
+      look,
+      read: () => lineBreaks.textOf(view.state),
+      replaceText(text) {
+        // Somebody may have changed those in the file too, and they decide how the text is split.
+        lineBreaks = lineBreaksOf(text)
+        view.dispatch({ effects: lineSeparator.reconfigure(lineBreaks.extension) })
+        view.dispatch({ changes: changeTo(view.state.toText(text), view.state.doc) })
+      },
+    }
+    return () => view.destroy()
+  }, [filePath, readOnly])
+
+  // The text, its history and the place in it outlast a change of theme.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new editor needs its look too
+  useLayoutEffect(() => {
+    const { view, look } = editor.current!
+    view.dispatch({ effects: look.reconfigure(editorLook(isDark, fontSize)) })
+  }, [isDark, fontSize, filePath, readOnly])
+
+  useLayoutEffect(() => {
+    const { read, replaceText } = editor.current!
+    if (read() !== value) replaceText(value)
+  }, [value])
+
+  // While the text is edited its markers only move along: the diff is of the saved one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new editor needs its markers too
+  useLayoutEffect(() => {
+    const { view, read } = editor.current!
+    if (read() !== savedValue) return
+    view.dispatch({ effects: setGitLineMarkers.of(parseGitLineMarkers(diff)) })
+  }, [diff, savedValue, value, filePath, readOnly])
+
+  return (
+    <>
+      {error && (
+        <p className="code-editor-error error small" role="status">
+          {error}
+        </p>
+      )}
+      <div className="code-editor" ref={container} />
+    </>
+  )
+}

@@ -1,0 +1,29 @@
+import { workspaceRelativeGitPath } from '../../../shared/git/paths'
+import type { GitStatusMap } from '../../../shared/types/files'
+import { oneAtATime } from '../../store/one-at-a-time'
+import type { AppStore } from '../../store/store'
+
+/** Another one for a workspace whose folder was changed; null without a workspace. */
+export const selectWorkspaceKey = ({ activeWorkspace }: AppStore): string | null =>
+  activeWorkspace && `${activeWorkspace.id}:${activeWorkspace.path}`
+
+async function readChanges(): Promise<GitStatusMap> {
+  const { files } = window.vellDesktop
+  const [status, prefix] = await Promise.all([files.getGitStatus(), files.getGitPrefix()])
+  return Object.fromEntries(
+    Object.entries(status)
+      .map(([path, entry]) => [workspaceRelativeGitPath(path, prefix), entry] as const)
+      .filter(([path]) => !path.startsWith('../')),
+  )
+}
+
+let reader = { workspaceKey: '', read: readChanges }
+
+/** What git reports of the active workspace's own files, by their path in it. */
+export function readWorkspaceChanges(workspaceKey: string): Promise<GitStatusMap> {
+  // A slow repository left behind holds up nobody.
+  if (reader.workspaceKey !== workspaceKey) {
+    reader = { workspaceKey, read: oneAtATime(readChanges) }
+  }
+  return reader.read()
+}

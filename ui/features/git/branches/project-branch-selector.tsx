@@ -1,0 +1,123 @@
+import './branches.css'
+import { GitBranch, LoaderCircle, X } from 'lucide-react'
+import { useRef, useState } from 'react'
+import type { GitTarget } from '../../../../shared/types/git'
+import { IconButton } from '../../../controls/icon-button'
+import { useAction } from '../../../controls/use-action'
+import { useTranslation } from '../../../i18n'
+import { createProjectBranch, switchProjectBranch } from './change-branch'
+import { NewBranchForm } from './new-branch-form'
+import { useBranches } from './use-branches'
+
+/** No branch can be called so. */
+const NEW_BRANCH_OPTION_VALUE = ':new-branch'
+
+/** The branch of the active workspace, and the way to another. To be mounted anew for each. */
+export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) {
+  const { t } = useTranslation()
+  const { repository, loadError, refresh, dismissLoadError } = useBranches()
+  const { isBusy, error, setError, act } = useAction()
+  /** While the form for it is open. */
+  const [newName, setNewName] = useState<string | null>(null)
+  const list = useRef<HTMLSelectElement>(null)
+
+  // What the form was refused stands in the form.
+  const popupError = (newName === null ? error : null) ?? loadError
+  const branch = repository?.branch ?? t('conveyor.detachedBranch')
+
+  const change = (action: (target: GitTarget) => Promise<unknown>) =>
+    act(async () => {
+      if (!repository) return
+      try {
+        await action({ workspaceId, folder: repository.folder })
+      } catch (failure) {
+        // The user can try again meanwhile.
+        void refresh()
+        throw failure
+      }
+      await refresh()
+    })
+
+  function choose(value: string): void {
+    if (value === NEW_BRANCH_OPTION_VALUE) {
+      setError(null)
+      setNewName('')
+    } else if (value !== repository?.branch) {
+      change((target) => switchProjectBranch(target, value))
+    }
+  }
+
+  function closeForm(): void {
+    setError(null)
+    setNewName(null)
+    list.current?.focus()
+  }
+
+  if (!repository && popupError === null) return null
+  const isListed = repository?.branch && repository.local.includes(repository.branch)
+  return (
+    <div className="branch-selector">
+      {repository && (
+        <>
+          <span title={t('statusBar.gitBranch', { branch })}>
+            {isBusy ? <LoaderCircle className="spinning" /> : <GitBranch />}
+          </span>
+          <select
+            ref={list}
+            aria-label={t('conveyor.branches.label')}
+            title={t('conveyor.branches.description')}
+            value={repository.branch ?? ''}
+            disabled={isBusy || loadError !== null}
+            onChange={(event) => choose(event.target.value)}
+          >
+            {repository.branch === null && (
+              <option value="" disabled>
+                {branch}
+              </option>
+            )}
+            {repository.branch !== null && !isListed && <option>{branch}</option>}
+            {repository.local.map((name) => (
+              <option key={name}>{name}</option>
+            ))}
+            <option value={NEW_BRANCH_OPTION_VALUE}>
+              {t('conveyor.branches.newBranchOption')}
+            </option>
+          </select>
+        </>
+      )}
+      {repository && newName !== null && (
+        <NewBranchForm
+          name={newName}
+          error={error}
+          start={branch}
+          isBusy={isBusy}
+          onChange={(name) => {
+            setNewName(name)
+            setError(null)
+          }}
+          onSubmit={() =>
+            change(async (target) => {
+              await createProjectBranch(target, newName)
+              closeForm()
+            })
+          }
+          onClose={closeForm}
+        />
+      )}
+      {popupError !== null && (
+        <div className="branch-popup branch-error notice error" role="alert">
+          <span>{popupError}</span>
+          <IconButton
+            title={t('common.dismiss')}
+            onClick={() => {
+              setError(null)
+              dismissLoadError()
+            }}
+          >
+            <X />
+          </IconButton>
+        </div>
+      )}
+    </div>
+  )
+}

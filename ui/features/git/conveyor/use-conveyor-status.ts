@@ -1,0 +1,65 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import type { GitStatusMap } from '../../../../shared/types/files'
+import type { GitConveyorStatus } from '../../../../shared/types/git'
+import { isSameData } from '../../../../shared/values'
+import { pollWhileSeen } from '../../../controls/poll-while-seen'
+import { formatIpcError } from '../../../failures'
+import { oneAtATime } from '../../../store/one-at-a-time'
+import { useStatusError } from '../status-error'
+import { subscribeWorktreeRefresh } from '../worktree-refresh'
+
+interface Loaded {
+  status: GitConveyorStatus | null
+  /** By path inside the repository. */
+  entries: GitStatusMap
+  version?: string
+}
+
+const NOTHING: Loaded = { status: null, entries: {} }
+
+/** The state of the checkout on screen. While nobody sees it, nothing is asked. */
+export function useConveyorStatus(isVisible: boolean) {
+  const [loaded, setLoaded] = useState(NOTHING)
+  /** As soon as it is known, before it is drawn. */
+  const latest = useRef(NOTHING)
+  const { statusError, tellError, dismissError } = useStatusError()
+
+  const refresh = useMemo(
+    () =>
+      oneAtATime(async () => {
+        const { current: before } = latest
+        const show = (now: Loaded) => {
+          latest.current = now
+          setLoaded(now)
+        }
+        try {
+          const { git, files } = window.vellDesktop
+          const [status, { version, value }] = await Promise.all([
+            git.status(),
+            files.getGitStatusChanges(before.version),
+          ])
+          // What is unchanged is not drawn anew.
+          if (value || !isSameData(status, before.status)) {
+            show({ status, entries: value ?? before.entries, version })
+          }
+          tellError({ type: 'succeeded' })
+        } catch (failure) {
+          show(NOTHING)
+          tellError({ type: 'failed', message: formatIpcError(failure) })
+        }
+      }),
+    [tellError],
+  )
+
+  useEffect(() => {
+    if (!isVisible) return
+    const stopPolling = pollWhileSeen(refresh)
+    const unsubscribe = subscribeWorktreeRefresh(() => document.hidden || void refresh(), true)
+    return () => {
+      stopPolling()
+      unsubscribe()
+    }
+  }, [isVisible, refresh])
+
+  return { ...loaded, latest, refresh, statusError, tellError, dismissError }
+}

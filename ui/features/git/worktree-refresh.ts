@@ -1,0 +1,28 @@
+import { WHOLE_TREE_CHANGE } from '../../../shared/file-changes'
+
+const WORKTREE_DISK_CHANGE_DEBOUNCE_MS = 400
+
+/**
+ * Calls `refresh` whenever the working tree may have changed: after an agent's turn, after a change
+ * of the whole tree and, with `watchDisk`, once other changes have settled. Answers how to stop that.
+ */
+export function subscribeWorktreeRefresh(refresh: () => void, watchDisk: boolean): () => void {
+  const { onEvent, onFileChange } = window.vellDesktop
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const unsubscribe = [
+    onEvent((event) => {
+      if (event.type === 'agent_end') refresh()
+    }),
+    onFileChange(({ relativePath }) => {
+      if (relativePath === WHOLE_TREE_CHANGE.relativePath) refresh()
+      else if (watchDisk) {
+        clearTimeout(timer)
+        timer = setTimeout(refresh, WORKTREE_DISK_CHANGE_DEBOUNCE_MS)
+      }
+    }),
+  ]
+  return () => {
+    clearTimeout(timer)
+    for (const end of unsubscribe) end()
+  }
+}

@@ -1,0 +1,42 @@
+import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import { isOffered } from '../../store/views/offered'
+import { TOOLS, type Tool } from '../sidebar/tools'
+import { SectionLabel } from './section'
+
+export function HomeTools() {
+  const { t } = useTranslation()
+  const tools = TOOLS.filter(({ view }) => isOffered(view ?? 'workflow-runs'))
+  if (tools.length === 0) return null
+  return (
+    <section className="card home-tools">
+      <SectionLabel text={t('sidebar.tools.sectionLabel')} count={tools.length} />
+      <div>
+        {tools.map((tool) => {
+          const label = t(tool.label)
+          return (
+            <button
+              key={label}
+              type="button"
+              className="quiet"
+              title={tool.title ? t(tool.title) : label}
+              onClick={() => openTool(tool)}
+            >
+              <tool.Icon />
+              <span className="truncate">{label}</span>
+            </button>
+          )
+        })}
+      </div>
+    </section>
+  )
+}
+
+function openTool({ view }: Tool): void {
+  const { setCurrentView, setWorkflowPanelOpen, openWorkflowRunsForWorkspace } =
+    useAppStore.getState()
+  if (view) setWorkflowPanelOpen(false)
+  else openWorkflowRunsForWorkspace(null)
+  // The runs take the place of whichever view shows them, and this one doesn't.
+  setCurrentView(view ?? 'chat')
+}

@@ -1,0 +1,182 @@
+import './rules.css'
+import { Copy, Download, Plus, ShieldAlert, ShieldCheck, Trash2, Upload } from 'lucide-react'
+import { useId } from 'react'
+import type { PermissionRule, PermissionScope } from '../../../../shared/types/permissions'
+import { IconButton } from '../../../controls/icon-button'
+import { SelectField } from '../../../controls/settings-row'
+import { useTranslation } from '../../../i18n'
+import { emptyRule } from './rule-list'
+
+const TOOL_SUGGESTIONS = ['*', 'bash', 'edit', 'write', 'read', 'grep']
+
+interface EditorProps {
+  rules: PermissionRule[]
+  onChange: (rules: PermissionRule[]) => void
+  onImport: () => void
+  onExport: () => void
+  scope: PermissionScope
+  workspaceExists: boolean
+  onCopyFromGlobal: () => void
+  onRemoveWorkspace: () => void
+  workspaceActive: boolean
+  workspaceTrusted: boolean
+  workspaceHasAllowRules: boolean
+  onSetWorkspaceTrust: (trusted: boolean) => void
+  loadError: string | null
+  actionError: string | null
+}
+
+/** One scope's rules, line by line. */
+export function PermissionRulesEditor(props: EditorProps) {
+  const { rules, onChange, scope, workspaceExists, loadError, actionError } = props
+  const { t } = useTranslation()
+  const suggestions = useId()
+  return (
+    <div className="rules-editor">
+      <div className="settings-line">
+        <p className="muted small rules-legend">{t('permissionRules.legend')}</p>
+        <span className="settings-line">
+          {scope === 'workspace' && (
+            <button
+              type="button"
+              title={t('permissionRules.copyFromGlobalTitle')}
+              onClick={props.onCopyFromGlobal}
+            >
+              <Copy />
+              {t('permissionRules.copyFromGlobalButton')}
+            </button>
+          )}
+          <button type="button" title={t('permissionRules.importTitle')} onClick={props.onImport}>
+            <Upload />
+            {t('common.import')}
+          </button>
+          <button type="button" title={t('permissionRules.exportTitle')} onClick={props.onExport}>
+            <Download />
+            {t('common.export')}
+          </button>
+        </span>
+      </div>
+      {scope === 'workspace' && props.workspaceActive && <TrustBanner {...props} />}
+      {scope === 'workspace' && workspaceExists && (
+        <button
+          type="button"
+          className="rules-remove-all"
+          title={t('permissionRules.removeWorkspaceRulesTitle')}
+          onClick={props.onRemoveWorkspace}
+        >
+          <Trash2 />
+          {t('permissionRules.removeWorkspaceRulesButton')}
+        </button>
+      )}
+      {scope === 'global' && workspaceExists && (
+        <p className="notice info small">{t('permissionRules.workspaceOverrideNotice')}</p>
+      )}
+      {loadError && (
+        <p role="alert" className="notice error small">
+          {t('permissionRules.loadErrorMessage', { error: loadError })}
+        </p>
+      )}
+      {rules.length === 0 && <p className="muted small">{t('permissionRules.noRules')}</p>}
+      <datalist id={suggestions}>
+        {TOOL_SUGGESTIONS.map((tool) => (
+          <option key={tool} value={tool} />
+        ))}
+      </datalist>
+      {rules.map((rule, at) => (
+        <RuleLine
+          // biome-ignore lint/suspicious/noArrayIndexKey: a rule is its place in the list
+          key={at}
+          rule={rule}
+          index={at + 1}
+          suggestions={suggestions}
+          onChange={(changed) => onChange(rules.with(at, changed))}
+          onRemove={() => onChange(rules.toSpliced(at, 1))}
+        />
+      ))}
+      <button type="button" className="rules-add" onClick={() => onChange([...rules, emptyRule()])}>
+        <Plus />
+        {t('permissionRules.addRuleButton')}
+      </button>
+      {actionError && (
+        <p role="alert" className="notice error small">
+          {actionError}
+        </p>
+      )}
+    </div>
+  )
+}
+
+function TrustBanner({
+  workspaceTrusted: trusted,
+  workspaceHasAllowRules: hasAllowRules,
+  onSetWorkspaceTrust,
+}: EditorProps) {
+  const { t } = useTranslation()
+  const tone = trusted ? 'success' : hasAllowRules ? 'warning' : ''
+  return (
+    <div className={`notice small settings-line ${tone}`}>
+      {trusted ? <ShieldCheck /> : <ShieldAlert />}
+      <span className="rules-legend">
+        {trusted
+          ? t('permissionRules.trustedMessage')
+          : hasAllowRules
+            ? t('permissionRules.untrustedWithAllowRulesMessage')
+            : t('permissionRules.untrustedMessage')}
+      </span>
+      <button type="button" onClick={() => onSetWorkspaceTrust(!trusted)}>
+        {trusted
+          ? t('permissionRules.revokeTrustButton')
+          : t('permissionRules.trustWorkspaceButton')}
+      </button>
+    </div>
+  )
+}
+
+function RuleLine({
+  rule,
+  index,
+  suggestions,
+  onChange,
+  onRemove,
+}: {
+  rule: PermissionRule
+  index: number
+  suggestions: string
+  onChange: (rule: PermissionRule) => void
+  onRemove: () => void
+}) {
+  const { t } = useTranslation()
+  return (
+    <div className="rules-line">
+      <SelectField
+        value={rule.action}
+        label={t('permissionRules.rowActionAria', { index })}
+        onChange={(action) => onChange({ ...rule, action: action === 'deny' ? 'deny' : 'allow' })}
+      >
+        <option value="allow">{t('permissionRules.action.allow')}</option>
+        <option value="deny">{t('permissionRules.action.deny')}</option>
+      </SelectField>
+      <input
+        value={rule.tool}
+        list={suggestions}
+        placeholder={t('permissionRules.toolPlaceholder')}
+        aria-label={t('permissionRules.rowToolAria', { index })}
+        onChange={({ target }) => onChange({ ...rule, tool: target.value })}
+      />
+      <input
+        className="mono"
+        value={rule.match ?? ''}
+        placeholder={t('permissionRules.patternPlaceholder')}
+        aria-label={t('permissionRules.rowPatternAria', { index })}
+        onChange={({ target }) => onChange({ ...rule, match: target.value })}
+      />
+      <IconButton
+        title={t('permissionRules.removeRuleTitle')}
+        label={t('permissionRules.removeRuleAria', { index })}
+        onClick={onRemove}
+      >
+        <Trash2 />
+      </IconButton>
+    </div>
+  )
+}

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { BUILTIN_THEMES } from '../../../../shared/themes/builtin-themes'
+import {
+  ADVANCED_TOKENS,
+  normalizeHexColor,
+  tokenLabel,
+  withOverride,
+  withSyntax,
+} from './theme-draft'
+
+test.each([
+  ['#1a3', '#11aa33'],
+  [' #AbCdEf ', '#AbCdEf'],
+  ['#11223344', '#000000'],
+  ['rgb(1, 2, 3)', '#000000'],
+  [undefined, '#000000'],
+])('a picker shows %s as %s', (value, shown) => expect(normalizeHexColor(value)).toBe(shown))
+
+test('the last pin that goes takes its list along', () => {
+  const { overrides: _, syntax: __, ...plain } = BUILTIN_THEMES[0]!.file
+  const pinned = withSyntax(withOverride(plain, 'card', '#111111'), 'tag', '#222222')
+  expect(pinned).toMatchObject({ overrides: { card: '#111111' }, syntax: { tag: '#222222' } })
+  expect(withSyntax(withOverride(pinned, 'card', null), 'tag', null)).toEqual(plain)
+})
+
+test('the advanced colours are those without a seed', () => {
+  expect(ADVANCED_TOKENS).toHaveLength(32)
+  expect(tokenLabel('md-pre-bg')).toBe('Md Pre Bg')
+})

@@ -1,0 +1,69 @@
+import { Package, Puzzle, Settings, Stethoscope, StickyNote, Users, Workflow } from 'lucide-react'
+import type { ComponentType } from 'react'
+import { type TextKey, useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import { isOffered } from '../../store/views/offered'
+import type { View } from '../../store/views/views'
+import { useGlobalWorkflowOpen } from '../../store/views/visibility'
+import { SidebarItem } from './sidebar-item'
+
+export interface Tool {
+  /** None shows the workflow runs of all projects. */
+  view?: View
+  label: TextKey
+  title?: TextKey
+  Icon: ComponentType
+}
+
+export const TOOLS: Tool[] = [
+  { view: 'packages', label: 'sidebar.tools.packages', Icon: Package },
+  { view: 'notes', label: 'sidebar.tools.notes', Icon: StickyNote },
+  { view: 'skills', label: 'common.skills', Icon: Puzzle },
+  { view: 'team', label: 'sidebar.tools.team', title: 'sidebar.tools.teamTitle', Icon: Users },
+  { view: 'diagnostics', label: 'sidebar.tools.diagnostics', Icon: Stethoscope },
+  {
+    label: 'sidebar.tools.allWorkflows',
+    title: 'sidebar.tools.allWorkflowsTitle',
+    Icon: Workflow,
+  },
+  { view: 'settings', label: 'common.settings', Icon: Settings },
+]
+
+export function Tools() {
+  const { t } = useTranslation()
+  const currentView = useAppStore((state) => state.currentView)
+  const setCurrentView = useAppStore((state) => state.setCurrentView)
+  const setWorkflowPanelOpen = useAppStore((state) => state.setWorkflowPanelOpen)
+  const openWorkflowRuns = useAppStore((state) => state.openWorkflowRunsForWorkspace)
+  const isGlobalWorkflowOpen = useGlobalWorkflowOpen()
+  const tools = TOOLS.filter(({ view }) => isOffered(view ?? 'workflow-runs'))
+  if (tools.length === 0) return null
+
+  return (
+    <section className="sidebar-section sidebar-tools">
+      <h2 className="sidebar-caption">{t('sidebar.tools.sectionLabel')}</h2>
+      <div>
+        {tools.map(({ view, label, title, Icon }) => {
+          const isActive = view
+            ? view === currentView && !isGlobalWorkflowOpen
+            : isGlobalWorkflowOpen
+          return (
+            <SidebarItem
+              key={label}
+              compact
+              icon={<Icon />}
+              label={t(label)}
+              title={title && t(title)}
+              isActive={isActive}
+              onClick={() => {
+                if (!view) return openWorkflowRuns(null)
+                setWorkflowPanelOpen(false)
+                setCurrentView(isActive ? 'chat' : view)
+              }}
+            />
+          )
+        })}
+      </div>
+    </section>
+  )
+}

@@ -1,0 +1,43 @@
+import { Workflow } from 'lucide-react'
+import { useTranslation } from '../../i18n'
+import { useAppStore } from '../../store'
+import type { AppStore } from '../../store/store'
+
+/** Those of the active workspace, or of all while there is none. */
+const countActiveRuns = ({
+  workflowRuns,
+  activeWorkspace,
+}: Pick<AppStore, 'workflowRuns' | 'activeWorkspace'>): number =>
+  workflowRuns.filter(
+    ({ status, workspaceId }) =>
+      (status === 'running' || status === 'paused') &&
+      (!activeWorkspace || workspaceId === activeWorkspace.id),
+  ).length
+
+export function WorkflowRunsToggle() {
+  const { t } = useTranslation()
+  const count = useAppStore(countActiveRuns)
+  const isOpen = useAppStore((state) => state.workflowPanelOpen)
+  return (
+    <button
+      type="button"
+      className={`quiet${isOpen || count > 0 ? ' status-bar-accent' : ''}`}
+      title={t('statusBar.openWorkflowRuns')}
+      aria-label={t('statusBar.openWorkflowRuns')}
+      // The panel closes on a press anywhere else.
+      data-workflow-toggle="true"
+      onClick={toggleWorkflowRuns}
+    >
+      <Workflow />
+      {count > 0 ? t('statusBar.workflowCount', { count }) : t('statusBar.workflowsFallback')}
+    </button>
+  )
+}
+
+function toggleWorkflowRuns(): void {
+  const { workflowPanelOpen, sessionState, setWorkflowPanelOpen, openWorkflowRunsForSession } =
+    useAppStore.getState()
+  if (workflowPanelOpen) setWorkflowPanelOpen(false)
+  else if (sessionState?.sessionId) openWorkflowRunsForSession(sessionState.sessionId)
+  else setWorkflowPanelOpen(true)
+}

@@ -1,0 +1,77 @@
+import './chain.css'
+import { ListChecks } from 'lucide-react'
+import type { TeamChainTask } from '../../../../shared/types/teams'
+import { useTranslation } from '../../../i18n'
+import { useAppStore } from '../../../store'
+import {
+  CHAIN_STATUS_LABEL_KEYS,
+  CHAIN_STATUS_TEXT_CLASSES,
+  TeamChainStatusIcon,
+} from './task-status'
+
+/** The tasks of a team in their order, each with a way into its teammate's log once it has begun. */
+export function TeamChainStrip({
+  runtimeId,
+  tasks,
+  running,
+}: {
+  runtimeId: string
+  tasks: TeamChainTask[]
+  running: boolean
+}) {
+  const { t } = useTranslation()
+  const done = tasks.filter(({ status }) => status === 'completed').length
+  return (
+    <section className="task-chain" aria-label={t('team.active.chain.title')}>
+      <div className="task-chain-head">
+        <ListChecks />
+        <span>{t('team.active.chain.title')}</span>
+        <span className="muted">
+          {t('team.active.chain.progress', { done, total: tasks.length })}
+        </span>
+        {!running && <span className="muted">{t('team.active.chain.lastRun')}</span>}
+      </div>
+      <ol>
+        {tasks.map((task) => (
+          <Task key={task.id} runtimeId={runtimeId} task={task} />
+        ))}
+      </ol>
+    </section>
+  )
+}
+
+function Task({ runtimeId, task }: { runtimeId: string; task: TeamChainTask }) {
+  const { t } = useTranslation()
+  const { id, owner, roleName, subject, status } = task
+  const name = roleName || owner
+  const shownSubject = subject || t('team.active.chain.untitled')
+  const label = t(CHAIN_STATUS_LABEL_KEYS[status])
+  const title = t('team.active.chain.openTranscript', { name })
+  return (
+    <li className="task-chip" title={`${name} (${owner}) · ${shownSubject} · ${label}`}>
+      <TeamChainStatusIcon status={status} />
+      <span className="mono muted">#{id}</span>
+      <span className="truncate task-chip-owner">{name}</span>
+      <span aria-hidden="true">·</span>
+      <span className="truncate">{shownSubject}</span>
+      {status === 'pending' ? (
+        <span className={`task-chip-status ${CHAIN_STATUS_TEXT_CLASSES[status]}`}>{label}</span>
+      ) : (
+        <button
+          type="button"
+          className={`link task-chip-status ${CHAIN_STATUS_TEXT_CLASSES[status]}`}
+          title={title}
+          aria-label={`${label} · ${title}`}
+          onClick={() =>
+            void useAppStore.getState().openTeamTranscript({
+              ...{ runtimeId, memberName: owner, roleName },
+              ...{ taskId: id, subject, status },
+            })
+          }
+        >
+          {label}
+        </button>
+      )}
+    </li>
+  )
+}

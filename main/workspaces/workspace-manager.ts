@@ -312,9 +312,17 @@ export class WorkspaceManager {
     return this.runtimes.pruneEmpty()
   }
 
-  /** Spares runtimes from the limit on live agents and from the tidying of empty tabs. */
-  keepRuntimes(isKept: (runtimeId: string) => boolean): void {
-    this.runtimes.isKept = isKept
+  /**
+   * Spares runtimes from the limit on live agents, from the tidying of empty tabs and, unless their
+   * work survives it, from the restart for a new permission mode. Each call adds to the others.
+   */
+  keepRuntimes(isKept: (runtimeId: string) => boolean, { survivesRestart = false } = {}): void {
+    this.runtimes.kept.add({ isKept, survivesRestart })
+  }
+
+  /** Whether its agent runs something beside the conversation that a restart would end. */
+  hasBackgroundWork(runtimeId: string): boolean {
+    return this.runtimes.kept.hasBackgroundWork(runtimeId)
   }
 
   promptSessionRuntime(runtimeId: string, message: string): Promise<string | null> {

@@ -268,6 +268,58 @@ test("a prompt's result is late once its run or its reply has told how it went",
   ])
 })
 
+test('a control prompt is no work, and what is said about it settles no prompt of the user', async () => {
+  const result = (text: string, status = 'ok') => ({
+    send: { type: 'prompt_result', text, status },
+  })
+  const output = { send: { type: 'command_output', text: 'Stopped.' } }
+  const { manager, start, frames } = agent({
+    on: {
+      prompt: [
+        [output, { reply: {} }, result('control')],
+        [{ reply: {} }],
+        [result('control, overtaking'), { reply: {} }],
+        [{ reply: {} }],
+      ],
+      abort: [result('refused', 'error'), result('control, in order'), output, { reply: {} }],
+    },
+  })
+  await start()
+  const owing: boolean[] = []
+  manager.on('owing-change', () => owing.push(manager.owesAnswer))
+  expect(await manager.sendControlPrompt('/stop')).toMatchObject({ success: true })
+  expect(owing).toEqual([])
+
+  await manager.sendCommand({ type: 'prompt', message: 'go' })
+  await manager.sendControlPrompt('/stop')
+  await manager.sendControlPrompt('/stop')
+  expect(owing).toEqual([true])
+  await manager.sendCommand({ type: 'abort' })
+  expect(frames()).toEqual([result('refused', 'error').send, output.send])
+  expect(owing).toEqual([true, false])
+})
+
+test('a control prompt sent just before the run begins leaves the result of that run late', async () => {
+  const event = (type: string) => ({ send: { type } })
+  const { manager, start, frames } = agent({
+    on: {
+      prompt: [{ reply: {} }],
+      steer: [event('agent_start'), event('prompt_result'), event('agent_end'), { reply: {} }],
+      abort: [event('prompt_result'), { reply: {} }],
+    },
+  })
+  await start()
+  const say = (type: string) => manager.sendCommand({ type, message: '' })
+  await say('prompt')
+  await manager.sendControlPrompt('/stop')
+  await say('steer')
+  await say('prompt')
+  await say('abort')
+  expect(frames().filter(({ type }) => type === 'prompt_result')).toEqual([
+    { type: 'prompt_result', isLate: true },
+  ])
+})
+
 test('an agent owes an answer from a long command or a failed turn on, until it comes', async () => {
   const event = (type: string) => ({ send: { type } })
   const { manager, start } = agent({

@@ -73,6 +73,7 @@ export class RpcProtocol {
 
   sendCommand<Data = Record<string, unknown>>(
     command: AgentRpcCommand,
+    { isControl = false } = {},
   ): Promise<AgentRpcResponse<Data>> {
     return new Promise((resolve, reject) => {
       const input = this.host.input()
@@ -85,16 +86,20 @@ export class RpcProtocol {
       const stopWaiting = awakeTimeout(() => {
         this.take(id)?.reject(new RpcTimeoutError(command.type, RESPONSE_TIMEOUT_MS))
       }, RESPONSE_TIMEOUT_MS)
-      const noteReply = command.type === 'prompt' ? this.promptResults.noteSent() : undefined
+      const noteReply =
+        command.type === 'prompt' ? this.promptResults.noteSent(isControl) : undefined
       this.pendingResponses.set(id, {
         resolve: (response) => {
           noteReply?.(response)
           resolve(response as AgentRpcResponse<Data>)
         },
-        reject,
+        reject: (error) => {
+          noteReply?.()
+          reject(error)
+        },
         stopWaiting,
       })
-      this.owedAnswers.noteCommand(id, command.type)
+      if (!isControl) this.owedAnswers.noteCommand(id, command.type)
       input.write(line, (error) => {
         if (error) this.take(id)?.reject(error)
       })
@@ -110,9 +115,10 @@ export class RpcProtocol {
       this.host.onParseError(line)
       return
     }
-    if (!frame) return
-    this.handleFrame(frame)
-    this.owedAnswers.observe(frame)
+    const heard = frame && this.promptResults.observe(frame)
+    if (!heard) return
+    this.handleFrame(heard)
+    this.owedAnswers.observe(heard)
   }
 
   getStreamingText(): StreamingTextSnapshot {
@@ -167,7 +173,7 @@ export class RpcProtocol {
       }
     }
     this.streamingText.observe(frame)
-    this.host.onEvent(this.promptResults.observe(frame))
+    this.host.onEvent(frame)
   }
 
   private handleReady(frame: AgentEvent): void {

@@ -191,6 +191,14 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     return reply
   }
 
+  /**
+   * Gives an extension one of its slash commands, also in the middle of a turn. It is no turn of the
+   * user: it never counts as work, and neither its result nor its output is told to anybody.
+   */
+  sendControlPrompt(message: string): Promise<AgentRpcResponse> {
+    return this.protocol.sendCommand({ type: 'prompt', message }, { isControl: true })
+  }
+
   private noteModel(state: unknown): void {
     const model = isRecord(state) ? state.model : undefined
     if (!isRecord(model)) return

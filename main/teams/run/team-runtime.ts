@@ -47,7 +47,9 @@ export class TeamRuntime {
     workspaceManager.onSessionRuntime(({ runtimeId, sessionId }) => {
       if (sessionId) this.teams.get(runtimeId)?.leaderHasSession(sessionId)
     })
-    workspaceManager.keepRuntimes((runtimeId) => this.isClaimed(runtimeId))
+    workspaceManager.keepRuntimes((runtimeId) => this.isClaimed(runtimeId), {
+      survivesRestart: true,
+    })
     clearTeamRosterDir().catch((error) =>
       appLog.warn('teams', 'Failed to clear stale team rosters', error),
     )

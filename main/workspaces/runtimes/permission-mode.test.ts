@@ -26,7 +26,7 @@ afterAll(async () => {
   for (const { pid } of starts()) await gone(pid)
 })
 
-test('an idle agent restarts for a new mode at once, others once they have started or ended their turn', async () => {
+test('an idle agent restarts for a new mode at once, others once they have started, or ended their turn or background work', async () => {
   const folder = sandbox.repo('project')
   const { id } = await manager.createWorkspace('project', folder)
   const choose = followPermissionMode(manager)
@@ -43,7 +43,10 @@ test('an idle agent restarts for a new mode at once, others once they have start
     await started
     return runtimeId
   }
-  const [idle, working] = [await openTab(), await openTab()]
+  const [idle, working, kept] = [await openTab(), await openTab(), await openTab()]
+  let hasBackgroundWork = true
+  manager.keepRuntimes((tab) => tab === kept && hasBackgroundWork)
+  manager.keepRuntimes((tab) => tab === idle, { survivesRestart: true })
   const expectMode = (tab: string, mode: PermissionMode) =>
     eventually(() => {
       expect(manager.permissionModeOf(tab)).toBe(mode)
@@ -54,7 +57,7 @@ test('an idle agent restarts for a new mode at once, others once they have start
   const ready = sandbox.path('ready')
   Object.assign(process.env, scriptEnv({ start: [{ wait: { file: ready } }] }, logFile()))
   const starting = await startTab()
-  await eventually(() => expect(starts()).toHaveLength(3))
+  await eventually(() => expect(starts()).toHaveLength(4))
 
   await saveAppSettings({ permissionMode: 'plan-readonly', defaultModel: 'swift' })
   choose('plan-readonly')
@@ -63,12 +66,17 @@ test('an idle agent restarts for a new mode at once, others once they have start
   await expectMode(idle, 'plan-readonly')
   await expectMode(starting.runtimeId, 'plan-readonly')
   await expectMode(working, 'ask-edits')
-  expect(starts()).toHaveLength(5)
+  expect(starts()).toHaveLength(6)
 
   sandbox.write(sandbox.path(), { 'go-on': '' })
   await expectMode(working, 'plan-readonly')
   expect(manager.getSessionRuntime(working)?.activity).toBe('completed')
-  expect(starts()).toHaveLength(6)
+  expect(starts()).toHaveLength(7)
+
+  await expectMode(kept, 'ask-edits')
+  hasBackgroundWork = false
+  await expectMode(kept, 'plan-readonly')
+  expect(starts()).toHaveLength(8)
   // A new default is for new sessions.
   expect(starts().at(-1)?.args).toContain('steady')
 })

@@ -8,12 +8,16 @@ import type { WorkspaceManager } from '../workspace-manager'
 import { restartOptions } from './restart-agents'
 import { applyPermissionModeToStartOptions } from './start-options'
 
+const BACKGROUND_WORK_CHECK_MS = 1_000
+
 /**
  * An agent keeps the permission mode it was started with. From the first change on, every agent with
- * another mode than the chosen one is restarted: at once, or as soon as it has started or ended its turn.
+ * another mode than the chosen one is restarted: at once, or as soon as it has started or ended its turn
+ * and its background work.
  */
 export function followPermissionMode(manager: WorkspaceManager): (mode: PermissionMode) => void {
   let chosen: PermissionMode | null = null
+  let nextCheck: NodeJS.Timeout | undefined
 
   const isOutdated = (runtime: SessionRuntimeInfo) =>
     chosen !== null &&
@@ -38,6 +42,12 @@ export function followPermissionMode(manager: WorkspaceManager): (mode: Permissi
     const workspace = info && manager.getWorkspace(info.workspaceId)
     // Others stop and start agents too.
     if (!chosen || !workspace || !isOutdated(info)) return
+    if (manager.hasBackgroundWork(runtimeId)) {
+      // The end of such work changes nothing about the tab, so no news of it will come.
+      clearTimeout(nextCheck)
+      nextCheck = setTimeout(followAll, BACKGROUND_WORK_CHECK_MS).unref()
+      return
+    }
     const options = startOptions(runtimeId, workspace.path, chosen)
     const restarted = manager.restartSessionRuntime(runtimeId, options)
     // How its last turn ended is still news.
@@ -52,9 +62,13 @@ export function followPermissionMode(manager: WorkspaceManager): (mode: Permissi
     })
   }
 
+  function followAll(): void {
+    for (const info of manager.getSessionRuntimes()) follow(info)
+  }
+
   manager.onSessionRuntime(follow)
   return (mode) => {
     chosen = mode
-    for (const info of manager.getSessionRuntimes()) follow(info)
+    followAll()
   }
 }

@@ -11,6 +11,7 @@ import { inspectSessionContent } from '../../sessions/session-file'
 import { isWithinSessionRoots } from '../../sessions/session-roots'
 import { PERMISSION_MODE_ENV } from './agent-environment'
 import { bindOwnSession } from './bound-session'
+import { KeptRuntimes } from './kept-runtimes'
 import { MAX_LIVE_SESSION_RUNTIMES, runtimesOverBudget } from './live-budget'
 import { isLive, RuntimeTable, type SessionRuntimeEntry } from './runtime-table'
 import { followAgentEvents, sendTaskPrompt } from './task-prompt'
@@ -38,8 +39,7 @@ const workspaceNotFound = (workspaceId: string) =>
 export class SessionRuntimes {
   readonly table = new RuntimeTable()
   private readonly stopListeners = new Set<(runtimeId: string) => void>()
-  /** Who is needed by somebody else, such as a team that it leads. */
-  isKept: (runtimeId: string) => boolean = () => false
+  readonly kept = new KeptRuntimes()
   private readonly exits = new Map<string, Promise<void>>()
 
   constructor(private readonly deps: SessionRuntimeDeps) {}
@@ -289,7 +289,7 @@ export class SessionRuntimes {
       entry.info.sessionPath !== null &&
       entry.info.activity === null &&
       !entry.manager.owesAnswer &&
-      !this.isKept(entry.info.runtimeId) &&
+      !this.kept.has(entry.info.runtimeId) &&
       entry.startsInFlight === 0 &&
       entry.manager.getStatus().status !== 'starting'
 
@@ -340,7 +340,7 @@ export class SessionRuntimes {
 
   private enforceLiveBudget(incoming?: SessionRuntimeEntry): void {
     const { table } = this
-    const spared = (entry: SessionRuntimeEntry) => this.isKept(entry.info.runtimeId)
+    const spared = (entry: SessionRuntimeEntry) => this.kept.has(entry.info.runtimeId)
     for (const { info } of runtimesOverBudget(
       table.all(),
       table.activeRuntimeId,

@@ -5,6 +5,7 @@ import react from '@vitejs/plugin-react'
 import { build, type InlineConfig, mergeConfig, type Plugin } from 'vite'
 import { buildAgent } from './agent/build'
 import { packAgentResources } from './agent/pack'
+import { CATALOGUE, CATALOGUES_CHUNK, lazyCatalogues } from './lazy-catalogues'
 import { BUILD_RECORD, PRACTICE_AGENT, ROOT } from './root'
 
 /** Packages with a part that is not JavaScript stay where npm put them. */
@@ -14,6 +15,7 @@ const common: InlineConfig = {
   configFile: false,
   root: ROOT,
   logLevel: 'warn',
+  plugins: [lazyCatalogues],
   build: { emptyOutDir: true, reportCompressedSize: false, chunkSizeWarningLimit: 10_000 },
 }
 
@@ -72,7 +74,10 @@ export const pageConfig: InlineConfig = mergeConfig(common, {
     rolldownOptions: {
       output: {
         codeSplitting: {
-          groups: [{ name: 'react', test: /node_modules[\\/](react|react-dom|scheduler)[\\/]/ }],
+          groups: [
+            { name: 'react', test: /node_modules[\\/](react|react-dom|scheduler)[\\/]/ },
+            { name: CATALOGUES_CHUNK, test: CATALOGUE },
+          ],
         },
       },
     },

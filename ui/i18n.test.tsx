@@ -7,21 +7,21 @@ afterEach(() => i18n.changeLanguage('en'))
 
 function Probe() {
   const { t, language } = useTranslation()
-  return <p lang={language}>{t('common.save')}</p>
+  return <p lang={language}>{t('common.copy')}</p>
 }
 
-test('texts are in the current language, dates and numbers in that of the texts', () => {
+test('texts, dates and numbers are in the current language', () => {
   const draw = () =>
     renderToStaticMarkup(
       <I18nProvider>
         <Probe />
       </I18nProvider>,
     )
-  expect(draw()).toBe('<p lang="en">Save</p>')
+  expect(draw()).toBe('<p lang="en">Copy</p>')
   i18n.changeLanguage('zh-Hans')
-  expect(draw()).toBe('<p lang="en">Save</p>')
+  expect(draw()).toBe('<p lang="zh-Hans">复制</p>')
   i18n.changeLanguage('en-XA')
-  expect(draw()).toBe('<p lang="en-XA">[Šáṽé ~~]</p>')
+  expect(draw()).toBe('<p lang="en-XA">[Çöþý ~~]</p>')
 })
 
 test('markup of a text becomes elements, markup in a value stays text', () => {

@@ -14,7 +14,6 @@ test.each([
 })
 
 test('the picker names each language in itself and in the language of the interface', () => {
-  i18n.addResource('ru', 'translation', 'language.nativeName', 'Русский')
   expect(languageOptionLabel('en')).toBe('English')
   expect(languageOptionLabel('ru')).toBe('Русский (Russian)')
   const [first, ...rest] = languagePickerOptions({

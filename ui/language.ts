@@ -8,7 +8,6 @@ import {
 } from '../shared/i18n'
 import { resolveLanguage, SYSTEM_LANGUAGE } from '../shared/i18n/resolve-language'
 import type { I18nEnvironment } from '../shared/types/system'
-import { textLanguage } from './i18n'
 
 const BOOT_LANGUAGE_STORAGE_KEY = 'vell-desktop.boot-language'
 
@@ -36,8 +35,7 @@ function rememberBootLanguage(code: string): void {
 
 function showLanguage(code: string): void {
   if (code !== i18n.language) void i18n.changeLanguage(code)
-  // Of English texts under a Turkish page the browser would make capitals like "SESSİONS".
-  document.documentElement.lang = textLanguage(code)
+  document.documentElement.lang = code
 }
 
 export function applyBootLanguage(): void {
@@ -82,7 +80,7 @@ function languageNativeName(code: string): string {
 
 function languageNameInInterface(code: string): string | undefined {
   try {
-    const names = new Intl.DisplayNames(textLanguage(), { type: 'language', fallback: 'none' })
+    const names = new Intl.DisplayNames(i18n.language, { type: 'language', fallback: 'none' })
     return names.of(code)
   } catch {
     return undefined
@@ -100,7 +98,7 @@ export function languageOptionLabel(code: string): string {
 export function languagePickerOptions(environment: I18nEnvironment): LanguageOption[] {
   const available = availableLanguages(environment.pseudoLanguageEnabled)
   const system = resolveLanguage(SYSTEM_LANGUAGE, environment.systemLanguages, available)
-  const { compare } = new Intl.Collator(textLanguage())
+  const { compare } = new Intl.Collator(i18n.language)
   return [
     {
       value: SYSTEM_LANGUAGE,

@@ -9,10 +9,11 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { launchChromium } from '../../shell/chromium'
 import { buildIfChanged } from '../fresh-build'
 import { createHome, launch } from '../launch'
+import { CATALOGUES_CHUNK } from '../lazy-catalogues'
 import { ROOT } from '../root'
 import { atMost, type Figure, median, toKnow } from './support/figures'
 
@@ -65,11 +66,13 @@ function createEmptyApplication(appDir: string): void {
   )
 }
 
-/** What the page waits for before it first draws, in megabytes. */
+/** What the page waits for before it first draws, in megabytes. Texts are not code to compile. */
 function firstScript(): number {
   const folder = join(ROOT, 'dist', 'ui')
   const html = readFileSync(join(folder, 'index.html'), 'utf8')
-  const scripts = [...html.matchAll(/(?:src|href)="([^"]+\.js)"/g)].map(([, path]) => path!)
+  const scripts = [...html.matchAll(/(?:src|href)="([^"]+\.js)"/g)]
+    .map(([, path]) => path!)
+    .filter((path) => !basename(path).startsWith(CATALOGUES_CHUNK))
   return scripts.reduce((sum, path) => sum + statSync(join(folder, path)).size, 0) / 1e6
 }
 

@@ -1,4 +1,4 @@
-import { t, textLanguage } from '../i18n'
+import { i18n, t } from '../i18n'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -29,7 +29,7 @@ function formatsOf(language: string): Formats {
 export function formatRelativeTime(timestamp: number, now: number): string {
   const diff = now - timestamp
   if (diff < JUST_NOW_LIMIT) return t('time.justNow')
-  const { date, relative } = formatsOf(textLanguage())
+  const { date, relative } = formatsOf(i18n.language)
   if (diff >= RELATIVE_DAYS_LIMIT) return date.format(timestamp)
   const ago = (count: number, unit: Intl.RelativeTimeFormatUnit) =>
     relative.format(-Math.floor(count), unit)

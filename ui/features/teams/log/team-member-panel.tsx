@@ -14,6 +14,7 @@ import {
   CHAIN_STATUS_LABEL_KEYS,
   CHAIN_STATUS_TEXT_CLASSES,
   TeamChainStatusIcon,
+  taskStatusOf,
 } from '../chain/task-status'
 import { useStickToEnd } from './use-stick-to-end'
 import { type TeamTranscriptView, useTeammateTranscript } from './use-teammate-transcript'
@@ -70,9 +71,10 @@ function TeammateLog({
   onClose: () => void
 }) {
   const { t } = useTranslation()
-  const { runtimeId, memberName, subject, status } = selection
+  const { runtimeId, memberName, subject } = selection
   const team = useAppStore((state) => state.activeTeams[runtimeId])
   const member = team?.members.find(({ name }) => name === memberName)
+  const status = taskStatusOf(member, selection.status)
   const roleName = member?.roleName ?? selection.roleName
   const hasSession = !member || member.sessionFile !== null
   const { view, live } = useTeammateTranscript({

@@ -93,6 +93,9 @@ test.each([
   ['the way leads out of the folder', 'edit', 'src/../a.ts', [allow('edit', 'src/*')], 'ask'],
   ['a link leads out of the folder', 'edit', 'src/link/a', [allow('edit', 'src/*')], 'ask'],
   ['the target of a link is denied', 'read', 'src/link/a', [deny('read', '/etc/*')], 'deny'],
+  ['a folder stands for what it holds', 'grep', 'src', [deny('*', 'src/*')], 'deny'],
+  ['also by another way', 'ls', './src/../src/', [deny('*', 'src/*')], 'deny'],
+  ['a file holds nothing', 'read', 'notes', [deny('*', 'notes/*')], 'allow'],
   ['letter case hides nothing', 'Read', 'Secrets/a', [deny('read', 'secrets/*')], 'deny'],
 ])('%s', (_, tool, subject, rules, expected) => {
   expect(verdict('ask-edits', tool, subject, ...rules)).toBe(expected)
@@ -116,6 +119,16 @@ test.each([
   'env -i X=1 /bin/sh -c "rm a"',
   '2>/dev/null rm a',
   'f() { rm a; }; f',
+  'SSH="ssh -i key" rm a',
+  "A='b; c d' B=e\\ f rm a",
+  'env "A=b c" rm a',
+  'sudo -p "your word" rm a',
+  '>"my log" rm a',
+  '"/my tools/rm" a',
+  `bash -c 'A="b c" rm a'`,
+  'bash -c "A=\\"b c\\" rm a"',
+  'echo "$(A="b c" rm a)"',
+  `# don't\nA="b c" rm 'a'`,
 ])('a rule against rm meets %s', (command) => {
   expect(verdict('trusted', 'bash', command, deny('bash', 'rm *'))).toBe('deny')
 })
@@ -127,6 +140,8 @@ test.each([
   'command -v rm',
   'echo rm a',
   'rmdir a',
+  'A="b c" git rm a',
+  'sudo git commit -m "rm a"',
 ])('a rule against rm leaves %s alone', (command) =>
   expect(verdict('trusted', 'bash', command, deny('bash', 'rm *'))).toBe('allow'),
 )
@@ -163,5 +178,5 @@ test.each([
 test('rules that lead to a file without end are no rules file', () => {
   mkdirSync(join(cwd, '.vell-desktop'))
   symlinkSync('/dev/zero', join(cwd, '.vell-desktop/permission-rules.json'))
-  expect(() => readEffectiveRules(cwd)).toThrow('no rules file')
+  expect(readEffectiveRules(cwd).problems).toEqual([expect.stringContaining('no rules file')])
 })

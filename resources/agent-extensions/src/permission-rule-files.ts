@@ -6,7 +6,7 @@ import {
   WORKSPACE_RULES_DIR_NAME,
 } from '../../../shared/settings/permission-rules'
 import type { PermissionRule } from '../../../shared/types/permissions'
-import { parseJson } from '../../../shared/values'
+import { messageOf, parseJson } from '../../../shared/values'
 
 export function ruleFiles(cwd: string): { global: string | undefined; workspace: string } {
   return {
@@ -24,24 +24,34 @@ function readText(path: string): string {
   return readFileSync(path, 'utf8')
 }
 
-/** No file means no rules; a file that can't be understood is an error, never an empty list. */
-function readRules(path: string | undefined): PermissionRule[] {
-  if (!path) return []
+export interface ReadRules {
+  rules: PermissionRule[]
+  /** What is wrong with each file that can't be understood: it is never taken for an empty list. */
+  problems: string[]
+}
+
+function readRules(path: string | undefined, mayAllow: boolean): ReadRules {
   try {
-    return validatePermissionRulesFile(parseJson(readText(path))).rules
+    const rules = path ? validatePermissionRulesFile(parseJson(readText(path))).rules : []
+    return { rules: rules.filter(({ action }) => mayAllow || action === 'deny'), problems: [] }
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
-    throw new Error(`${path}: ${error instanceof Error ? error.message : error}`)
+    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    return { rules: [], problems: isMissing ? [] : [`${path}: ${messageOf(error)}`] }
   }
 }
 
+const together = (files: ReadRules[]): ReadRules => ({
+  rules: files.flatMap(({ rules }) => rules),
+  problems: files.flatMap(({ problems }) => problems),
+})
+
 /** The rules in force. What a workspace allows counts only once the user trusts it. */
-export function readEffectiveRules(cwd: string): PermissionRule[] {
-  const files = ruleFiles(cwd)
+export function readEffectiveRules(cwd: string): ReadRules {
+  const { global, workspace } = ruleFiles(cwd)
   const trusted = process.env.VELL_DESKTOP_WORKSPACE_TRUSTED === '1'
-  const ofWorkspace = readRules(files.workspace)
-  return [
-    ...readRules(files.global),
-    ...ofWorkspace.filter((rule) => trusted || rule.action === 'deny'),
-  ]
+  return together([readRules(global, true), readRules(workspace, trusted)])
 }
+
+/** What the repositories of a linked task forbid within themselves. */
+export const readDenyRules = (repositories: string[] = []): ReadRules =>
+  together(repositories.map((folder) => readRules(ruleFiles(folder).workspace, false)))

@@ -1,6 +1,6 @@
-import { readlinkSync, realpathSync } from 'node:fs'
+import { readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, dirname, join, relative, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { commandsIn } from './shell-commands'
 
 /** One thing that a call touches, as the patterns of the rules are held against it. */
@@ -14,6 +14,8 @@ export interface Subject {
   allowForms: string[][]
   /** Holds more than its parts show: only a rule for exactly this text allows it. */
   opaque: boolean
+  /** The repositories of a linked task that a path lies in. */
+  repositories?: string[]
 }
 
 const COMMAND_KEYS = ['command', 'commands', 'cmd', 'script']
@@ -54,18 +56,41 @@ export function realTarget(path: string, linksLeft = MAX_LINKS): string {
 export const slashes = (path: string) =>
   process.platform === 'win32' ? path.replaceAll('\\', '/') : path
 
-function pathSubject(path: string, cwd: string): Subject {
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+const leadsOut = (way: string) => way.split(sep)[0] === '..' || isAbsolute(way)
+
+/** A path as a repository knows it, by its name and by where it leads; nothing if it lies outside. */
+const formsWithin = (repository: string, named: string, target: string): string[] =>
+  [relative(repository, named), relative(realTarget(repository), target)]
+    .filter((way) => !leadsOut(way))
+    .map((way) => way || '.')
+
+function pathSubject(path: string, cwd: string, repositories: string[]): Subject {
   const named = resolve(cwd, path)
   const target = realTarget(named)
   const [fromHere, realFromHere] = [relative(cwd, named), relative(realTarget(cwd), target)]
   const isLink = target !== named && realFromHere !== fromHere
   const allowForms = [realFromHere || '.', target].map(slashes)
+  const within = (repository: string) => formsWithin(repository, named, target)
+  const forms = [
+    ...allowForms,
+    ...[path, named, fromHere, ...repositories.flatMap(within)].map(slashes),
+  ]
   return {
     text: isLink ? `${path} → ${target}` : path,
     kind: 'path',
-    denyForms: [...allowForms, ...[path, named, fromHere].map(slashes)],
+    // To list or search a folder is to reach what it holds.
+    denyForms: isFolder(target) ? [...forms, ...forms.map((form) => `${form || '.'}/`)] : forms,
     allowForms: [allowForms],
     opaque: false,
+    repositories: repositories.filter((repository) => within(repository).length > 0),
   }
 }
 
@@ -90,12 +115,16 @@ const placesOf = (path: string): string[] =>
   /^~(?=$|[\\/])/.test(path) ? [path, join(homedir(), path.slice(1))] : [path]
 
 /** All that a call touches; each has to be allowed. */
-export function subjectsOf(input: Record<string, unknown>, cwd: string): Subject[] {
+export function subjectsOf(
+  input: Record<string, unknown>,
+  cwd: string,
+  repositories: string[] = [],
+): Subject[] {
   const subjects = [
     ...textsOf(input, COMMAND_KEYS).map(commandSubject),
     ...textsOf(input, PATH_KEYS)
       .flatMap(placesOf)
-      .map((path) => pathSubject(path, cwd)),
+      .map((path) => pathSubject(path, cwd, repositories)),
   ]
   if (subjects.length > 0) return subjects
   const text = JSON.stringify(input)

@@ -10,6 +10,7 @@ const RUNNERS: Record<string, string> = {
   ...{ xargs: 'EILPadns', parallel: 'j', busybox: '', builtin: '', command: '' },
   ...{ sh: 'o', bash: 'Oo', dash: 'o', zsh: 'o', ksh: 'o' },
 }
+const BLANK = /\s/
 const NUMBER = /^\d[\d.]*[smhd]?$/
 /** `command -v` and its like only tell where a program is. */
 const ASKS_ONLY = /^-[vV]$/
@@ -27,6 +28,8 @@ function commandPositions(words: string[]): number[] {
     seen.add(key)
     const name = word.slice(word.lastIndexOf('/') + 1)
     const valued = RUNNERS[runner] ?? ''
+    // It may be a line for that program, whatever it begins with.
+    if (runner && BLANK.test(word)) found.add(at)
     if (runner && word.startsWith('-')) {
       if (runner === 'command' && ASKS_ONLY.test(word)) continue
       waiting.push([at + 1, runner])
@@ -49,26 +52,46 @@ function commandPositions(words: string[]): number[] {
 }
 
 const SEPARATORS = /[;&|\n\r()`]|\s-(?:exec|execdir|ok|okdir)\s/
+const QUOTED = /"[^"\\]*(?:\\.[^"\\]*)*"|'[^']*'|\\./gs
+const WHOLE_PART = new RegExp(`(?:${QUOTED.source}|[^;&|\\n\\r()\`])+`, 'gs')
+const WHOLE_WORD = new RegExp(`(?:${QUOTED.source}|\\S)+`, 'gs')
+
+function unquoted(stretch: string): string {
+  if (stretch.startsWith('\\')) return stretch.slice(1)
+  const inner = stretch.slice(1, -1)
+  return stretch.startsWith('"') ? inner.replace(/\\(["\\])/g, '$1') : inner
+}
+
+/** Words as if there were no quotes. */
+const looseWords = (part: string) =>
+  part
+    .replace(/["'\\]/g, '')
+    .trim()
+    .split(/\s+/)
+
+/** Words as the shell reads them: a quoted stretch stays whole. */
+const wholeWords = (part: string) =>
+  (part.match(WHOLE_WORD) ?? []).map((word) => word.replace(QUOTED, unquoted))
 
 /**
  * Every command that a line may run, as plainly as a rule would name it: without quotes, tabs,
- * the program's folder and what only leads up to it. Quoted text is taken apart too, since it may
- * be a line for another shell.
+ * the program's folder and what only leads up to it. Quoted text is read both ways: as one word,
+ * and taken apart, since it may be a line for another shell.
  */
 export function commandsIn(line: string): string[] {
-  return line
-    .replace(/\\\r?\n/g, ' ')
-    .split(SEPARATORS)
-    .flatMap((part) => {
-      const words = part
-        .replace(/["'\\]/g, '')
-        .trim()
-        .split(/\s+/)
-      return commandPositions(words).flatMap((at) => {
+  const commands = new Set<string>()
+  const lines = new Set([line.replace(/\\\r?\n/g, ' ')])
+  for (const text of lines) {
+    const looseParts = text.split(SEPARATORS)
+    const parts = new Set([...looseParts, ...(text.match(WHOLE_PART) ?? [])])
+    for (const words of [...looseParts.map(looseWords), ...[...parts].map(wholeWords)]) {
+      for (const at of commandPositions(words)) {
+        const program = words[at] ?? ''
         const command = words.slice(at).join(' ')
-        const [program = ''] = command.split(' ', 1)
-        const folder = program.lastIndexOf('/') + 1
-        return folder > 0 ? [command, command.slice(folder)] : [command]
-      })
-    })
+        commands.add(command).add(command.slice(program.lastIndexOf('/') + 1))
+        if (BLANK.test(program)) lines.add(program)
+      }
+    }
+  }
+  return [...commands]
 }

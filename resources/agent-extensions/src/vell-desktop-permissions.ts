@@ -4,8 +4,9 @@ import { visibleName } from '../../../shared/text/visible-text'
 import { changeExcerpt } from './change-excerpt'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
 import { decide, LOOKING, type Verdict } from './permission-decision'
-import { readEffectiveRules, ruleFiles } from './permission-rule-files'
+import { readDenyRules, readEffectiveRules, ruleFiles } from './permission-rule-files'
 import { realTarget, type Subject, slashes, subjectsOf } from './permission-subject'
+import { mappedRepositories, repoMapPath } from './repo-map'
 import { promptText } from './texts'
 
 const REFUSED = 'The user did not allow this. Ask how to go on, or find another way.'
@@ -42,12 +43,14 @@ function namesPrograms(targets: string[]): boolean {
  */
 function changesRules(targets: string[], cwd: string): boolean {
   const { global, workspace } = ruleFiles(cwd)
+  const linked = mappedRepositories().map(({ workPath }) => ruleFiles(workPath).workspace)
+  const files = [workspace, repoMapPath(), ...linked]
   const settingsFolder = global && dirname(place(global))
   const localesFolder = process.env.VELL_DESKTOP_LOCALES_DIR
   const extensionsFolder = localesFolder && dirname(place(localesFolder))
   return targets.some(
     (target) =>
-      target === place(workspace) ||
+      files.some((file) => file && target === place(file)) ||
       dirname(target) === settingsFolder ||
       (extensionsFolder && target.startsWith(`${extensionsFolder}/`)),
   )
@@ -59,27 +62,33 @@ function judge(
   cwd: string,
 ): { verdict: Verdict; reason?: string } {
   const mode = process.env.VELL_DESKTOP_PERMISSION_MODE
-  try {
-    const rules = readEffectiveRules(cwd)
-    const verdict = decide(mode, rules, name, subjects)
-    if (verdict !== 'allow' || mode === 'trusted') return { verdict }
-    const targets = changedPaths(name, subjects)
-    // What the user's rules allow needs no question; a mode alone allows less.
-    const isAllowedByRule = decide('ask-edits', rules, name, subjects) === 'allow'
-    const guarded = changesRules(targets, cwd) || (!isAllowedByRule && namesPrograms(targets))
-    return { verdict: guarded ? 'ask' : 'allow' }
-  } catch (error) {
-    // Nobody knows what the file was to forbid, so everything needs consent until it is mended.
-    const verdict = mode === 'plan-readonly' ? decide(mode, [], name, subjects) : 'ask'
-    return { verdict: verdict === 'allow' ? 'ask' : verdict, reason: String(error) }
+  const { rules, problems } = readEffectiveRules(cwd)
+  for (const subject of subjects) {
+    const local = readDenyRules(subject.repositories)
+    if (decide('trusted', local.rules, name, [subject]) === 'deny') return { verdict: 'deny' }
+    problems.push(...local.problems)
   }
+  if (problems.length > 0) {
+    // Nobody knows what a broken file was to forbid: what the others leave open needs consent.
+    const denying = rules.filter(({ action }) => action === 'deny')
+    const isDenied = decide(mode, denying, name, subjects) === 'deny'
+    return { verdict: isDenied ? 'deny' : 'ask', reason: problems[0] }
+  }
+  const verdict = decide(mode, rules, name, subjects)
+  if (verdict !== 'allow' || mode === 'trusted') return { verdict }
+  const targets = changedPaths(name, subjects)
+  // What the user's rules allow needs no question; a mode alone allows less.
+  const isAllowedByRule = decide('ask-edits', rules, name, subjects) === 'allow'
+  const guarded = changesRules(targets, cwd) || (!isAllowedByRule && namesPrograms(targets))
+  return { verdict: guarded ? 'ask' : 'allow' }
 }
 
 async function check(
   { name, input }: ToolRequest,
   { cwd, ui }: AgentContext,
 ): Promise<string | undefined> {
-  const subjects = subjectsOf(input, cwd)
+  const repositories = mappedRepositories().map(({ workPath }) => workPath)
+  const subjects = subjectsOf(input, cwd, repositories)
   const { verdict, reason } = judge(name, subjects, cwd)
   if (verdict === 'allow') return undefined
   if (verdict === 'deny') return DENIED

@@ -1,0 +1,77 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AgentApi, AgentContext } from './interface'
+import permissions from './vell-desktop-permissions'
+
+const OWN_RULES = '.vell-desktop/permission-rules.json'
+let root: string
+
+function put(path: string, content: unknown): string {
+  const file = join(root, path)
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, JSON.stringify(content))
+  return file
+}
+
+const rules = (action: string, ...patterns: string[]) => ({
+  version: 1,
+  rules: patterns.map((match) => ({ action, tool: '*', match })),
+})
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'permissions-'))
+  const repos = ['app', 'lib'].map((name) => ({ name, workPath: join(root, name) }))
+  put(`app/${OWN_RULES}`, rules('deny'))
+  vi.stubEnv('VELL_DESKTOP_PERMISSION_MODE', 'ask-commands')
+  vi.stubEnv('VELL_DESKTOP_REPO_MAP_PATH', put('data/maps/a.json', { version: 1, repos }))
+  const global = put('data/rules.json', rules('deny', 'rm *', 'secrets/*'))
+  vi.stubEnv('VELL_DESKTOP_PERMISSION_RULES_PATH', global)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(root, { recursive: true })
+})
+
+async function outcome(name: string, subject: string) {
+  const beforeTool = vi.fn<AgentApi['beforeTool']>()
+  permissions({ beforeTool } as unknown as AgentApi)
+  const confirm = vi.fn(async () => true)
+  const refusal = await beforeTool.mock.calls[0]![0](
+    { name, input: { [name === 'bash' ? 'command' : 'path']: subject } },
+    { cwd: join(root, 'app'), ui: { confirm } } as unknown as AgentContext,
+  )
+  if (confirm.mock.calls.length > 0) return 'asked'
+  return refusal ? 'denied' : 'allowed'
+}
+
+test.each([
+  [`app/${OWN_RULES}`, 'data/rules.json'],
+  ['data/rules.json', `app/${OWN_RULES}`],
+])('while %s is broken, %s still denies', async (broken, sound) => {
+  put(broken, 'nonsense')
+  put(sound, rules('deny', 'rm *'))
+  expect(await outcome('bash', 'rm x')).toBe('denied')
+  expect(await outcome('read', 'a.md')).toBe('asked')
+})
+
+test('deny rules reach into the repositories of a linked task', async () => {
+  put('lib/secrets/key', '')
+  put(`lib/${OWN_RULES}`, rules('deny', 'private/*'))
+  symlinkSync(join(root, 'lib/secrets'), join(root, 'app/door'))
+  expect(await outcome('read', join(root, 'lib/secrets/key'))).toBe('denied')
+  expect(await outcome('grep', '../lib/secrets')).toBe('denied')
+  expect(await outcome('read', 'door/key')).toBe('denied')
+  expect(await outcome('read', '../lib/private/a')).toBe('denied')
+  expect(await outcome('read', '../lib/a.md')).toBe('allowed')
+  // A repository's rules end at its border.
+  expect(await outcome('read', 'private/a')).toBe('allowed')
+  expect(await outcome('read', '../library/secrets/key')).toBe('allowed')
+
+  expect(await outcome('write', `../lib/${OWN_RULES}`)).toBe('asked')
+  expect(await outcome('write', '../data/maps/a.json')).toBe('asked')
+  put(`lib/${OWN_RULES}`, 'nonsense')
+  expect(await outcome('read', '../lib/a.md')).toBe('asked')
+  expect(await outcome('read', 'a.md')).toBe('allowed')
+})

@@ -1,3 +1,10 @@
+import { t } from '../../shared/i18n'
+import { publicAddressesOf } from './public-address'
+import { untilAborted } from './until-aborted'
+
+const MAX_REDIRECTS = 10
+export const REDIRECT_STATUS_CODES = [301, 302, 303, 307, 308]
+
 export interface FetchOptions {
   /** Covers the body too. */
   timeoutMs: number
@@ -7,12 +14,29 @@ export interface FetchOptions {
 
 export class BodyTooLargeError extends Error {}
 
+/** A server may send us on within itself or to a public https address, never into the user's network. */
+async function fetchFollowing(first: string, init: RequestInit & { signal: AbortSignal }) {
+  let url = new URL(first)
+  const { origin } = url
+  let hasLeft = false
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const response = await fetch(url.href, { ...init, redirect: 'manual' })
+    const location = response.headers.get('location')
+    if (!REDIRECT_STATUS_CODES.includes(response.status) || !location) return response
+    await response.body?.cancel()
+    url = new URL(location, url)
+    hasLeft ||= url.origin !== origin
+    if (hasLeft) await untilAborted(init.signal, publicAddressesOf(url))
+  }
+  throw new Error(t('errors.download.tooManyRedirects'))
+}
+
 /** Something small from the network; without a body where the server answered no success. */
 export async function fetchBytes(
   url: string,
   { timeoutMs, maxBytes, headers }: FetchOptions,
 ): Promise<{ status: number; bytes: Buffer | null }> {
-  const response = await fetch(url, { headers, signal: AbortSignal.timeout(timeoutMs) })
+  const response = await fetchFollowing(url, { headers, signal: AbortSignal.timeout(timeoutMs) })
   const { status, ok, body } = response
   if (ok) return { status, bytes: await readBody(response, maxBytes) }
   await body?.cancel()

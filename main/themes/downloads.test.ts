@@ -1,18 +1,22 @@
+import dns from 'node:dns'
 import { once } from 'node:events'
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
+import { syncBuiltinESMExports } from 'node:module'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { joinPracticeInternet } from '../../dev/practice-site/internet.js'
 import { type PracticeSite, startPracticeSite } from '../../dev/practice-site/site'
+import { fetchText } from '../base/fetch-text'
 import { fetchGalleryImage, fetchGalleryThemes } from './gallery'
 import { guardedFetch } from './guarded-fetch'
 import { assertSafeThemeUrl } from './safe-address'
 import { installThemeFromUrl } from './saved-themes'
 
 const HOST = 'https://themes.vell-corvane.example'
+const LIMITS = { timeoutMs: 20_000, maxBytes: 100 }
 let site: PracticeSite
 let leave: () => void
 const folder = mkdtempSync(join(tmpdir(), 'themes-'))
@@ -67,6 +71,10 @@ test('a redirect to a private address reaches nobody there', async () => {
   const { port } = inside.address() as AddressInfo
   site.serve(`${HOST}/away`, redirectTo(`https://127.0.0.1:${port}/`))
   await expect(guardedFetch(`${HOST}/away`)).rejects.toThrow('blocked (private/reserved IPv4')
+  for (const protocol of ['http', 'https']) {
+    site.serve(`${HOST}/away`, redirectTo(`${protocol}://127.0.0.1:${port}/`))
+    await expect(fetchText(`${HOST}/away`, LIMITS)).rejects.toThrow('not a public https address')
+  }
   expect(connections).toBe(0)
 })
 
@@ -77,6 +85,33 @@ test('five redirects are followed, a sixth is not', async () => {
   site.serve(`${HOST}/step-6`, 'there')
   expect((await guardedFetch(`${HOST}/step-1`)).resume().statusCode).toBe(200)
   await expect(guardedFetch(`${HOST}/step-0`)).rejects.toThrow('exceeded 5 redirects')
+})
+
+test('other downloads follow a redirect to a public address, but not for ever', async () => {
+  site.serve(`${HOST}/moved`, redirectTo('https://vell.example/new'))
+  site.serve('https://vell.example/new', 'there')
+  expect(await fetchText(`${HOST}/moved`, LIMITS)).toEqual({ status: 200, text: 'there' })
+  site.serve(`${HOST}/circle`, redirectTo('/circle'))
+  await expect(fetchText(`${HOST}/circle`, LIMITS)).rejects.toThrow('too often')
+})
+
+test('a server that changes the protocol has sent no theme', async () => {
+  site.serve(`${HOST}/other.json`, (_, { socket }) => {
+    socket?.write('HTTP/1.1 101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: x\r\n\r\n')
+  })
+  await expect(installThemeFromUrl(folder, `${HOST}/other.json`)).rejects.toThrow('failed: 101')
+})
+
+test('a name that is not found in time is given up', async () => {
+  const limit = AbortSignal.timeout(10)
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(limit)
+  vi.spyOn(dns, 'lookup').mockImplementation(() => {})
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    vi.restoreAllMocks()
+    syncBuiltinESMExports()
+  })
+  await expect(guardedFetch('https://slow.invalid/a.json')).rejects.toThrow(/timeout/)
 })
 
 test('an endless theme is cut off soon after its limit, and nothing is saved', async () => {
@@ -114,6 +149,7 @@ test('the gallery lists what can be used, and installs it', async () => {
 
   const index = [
     { name: 'Deep', kind: 'dark', file: 'themes/a/b.json' },
+    { name: 'x'.repeat(900_000), kind: 'dark', file: 'themes/a.json' },
     { name: ' ', kind: 'dark', file: 'themes/a.json' },
     {
       name: 'Plain',

@@ -6,6 +6,7 @@ import { guardedFetch, readCappedBytes, readCappedText, requireSuccess } from '.
 import {
   MAX_THEME_AUTHOR_LENGTH,
   MAX_THEME_DESCRIPTION_LENGTH,
+  MAX_THEME_NAME_LENGTH,
   validateThemeFile,
 } from './theme-file'
 
@@ -31,11 +32,12 @@ function shortText(value: unknown, maxLength: number): string | undefined {
   return text && text.length <= maxLength ? text : undefined
 }
 
-/** Nothing for an entry without a name, a kind or an allowed path. */
+/** Nothing for an entry without a name that a theme may have, a kind or an allowed path. */
 function toGalleryTheme(entry: unknown): GalleryTheme[] {
   if (!isRecord(entry)) return []
-  const { name, kind, file, screenshot } = entry
-  if (!isString(name) || !name.trim() || (kind !== 'dark' && kind !== 'light')) return []
+  const { kind, file, screenshot } = entry
+  const name = shortText(entry.name, MAX_THEME_NAME_LENGTH)
+  if (!name || (kind !== 'dark' && kind !== 'light')) return []
   if (!isString(file) || !GALLERY_FILE_PATH.test(file)) return []
   const theme = embeddedTheme(entry.theme)
   const author = theme?.author ?? shortText(entry.author, MAX_THEME_AUTHOR_LENGTH)

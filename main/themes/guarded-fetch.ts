@@ -1,17 +1,17 @@
 import type { IncomingMessage } from 'node:http'
 import { request } from 'node:https'
 import { t } from '../../shared/i18n'
+import { REDIRECT_STATUS_CODES } from '../base/fetch-text'
+import { untilAborted } from '../base/until-aborted'
 import { assertSafeThemeUrl } from './safe-address'
 
 const THEME_FETCH_TIMEOUT_MS = 10_000
 const MAX_THEME_REDIRECTS = 5
-const REDIRECT_STATUS_CODES = [301, 302, 303, 307, 308]
 
 /** Asks once, over a connection of its own to an address that was checked. */
 async function get(url: URL): Promise<IncomingMessage> {
   const signal = AbortSignal.timeout(THEME_FETCH_TIMEOUT_MS)
-  const addresses = await assertSafeThemeUrl(url)
-  signal.throwIfAborted()
+  const addresses = await untilAborted(signal, assertSafeThemeUrl(url))
   return new Promise((resolve, reject) => {
     const sent = request(url, {
       agent: false,
@@ -23,6 +23,11 @@ async function get(url: URL): Promise<IncomingMessage> {
     sent.once('response', (response) => {
       // The limit covers the body too, whose reader learns why it ends.
       signal.addEventListener('abort', () => response.destroy(signal.reason))
+      resolve(response)
+    })
+    // Status 101 comes as neither a response nor an error, and takes the connection out of the limit.
+    sent.once('upgrade', (response, socket) => {
+      socket.destroy()
       resolve(response)
     })
     sent.end()

@@ -6,7 +6,7 @@ import { isString } from '../base/arguments'
 
 const THEME_SCHEMA_V1 = 'vell-theme/v1'
 export const MAX_THEME_FILE_BYTES = 256 * 1024
-const MAX_THEME_NAME_LENGTH = 64
+export const MAX_THEME_NAME_LENGTH = 64
 export const MAX_THEME_AUTHOR_LENGTH = 64
 export const MAX_THEME_DESCRIPTION_LENGTH = 280
 

@@ -90,6 +90,11 @@ test('a catalogue without end is left after page 40', async () => {
   expect(asked).toHaveLength(40)
 })
 
+test('overfull pages give no more than the catalogue may hold', async () => {
+  pages[1] = Array.from({ length: 5000 }, (_, index) => card(`p${index}`)).join('')
+  expect(await catalog.fetchPackageCatalog()).toHaveLength(2000)
+})
+
 test.each([
   ['not found is the end', 404, 50, 8],
   ['a page that failed is no end: what came is answered, and asked for again', 500, 50, 16],

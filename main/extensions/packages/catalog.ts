@@ -6,6 +6,7 @@ import { parseCatalogHtml } from './catalog-page'
 const CATALOG_BASE_URL = 'https://vell.example/packages'
 const PAGE_SIZE = 50
 const MAX_PAGES = 40
+const MAX_PACKAGES = PAGE_SIZE * MAX_PAGES
 const PAGE_CONCURRENCY = 8
 const CACHE_TTL_MS = 5 * 60_000
 const PAGE_TIMEOUT_MS = 15_000
@@ -41,7 +42,10 @@ async function crawlAllPages(): Promise<Crawl> {
     for (const page of await Promise.all(numbers.map(fetchCatalogPage))) {
       if (!page) isWhole = false
       if (!page || page.length < PAGE_SIZE) isAtEnd = true
-      for (const found of page ?? []) if (!byName.has(found.name)) byName.set(found.name, found)
+      for (const found of page ?? []) {
+        if (byName.size < MAX_PACKAGES && !byName.has(found.name)) byName.set(found.name, found)
+      }
+      if (byName.size === MAX_PACKAGES) isAtEnd = true
     }
   }
   return { packages: [...byName.values()], isWhole }

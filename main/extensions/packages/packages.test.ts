@@ -20,6 +20,7 @@ import { startPracticeRegistry } from '../../../dev/practice-site/registry'
 import { eventually } from '../../../test/eventually'
 import { request } from '../../../test/requests'
 import { setVellExecutableOverride } from '../../agent/find/cli'
+import { appLog } from '../../base/app-log'
 import { GUI_DATA_ENV_VAR } from '../../base/data-dir'
 import { endAll } from '../../base/lifetime'
 import { registerPackageHandlers } from './package-handlers'
@@ -177,11 +178,12 @@ test('a plugin of the variant keeps its features and its rest when it is updated
       type: 'package',
       version: '1.1.0',
       path: join(home, '.qor/plugins/node_modules', OPEN_ENDS),
+      npmName: OPEN_ENDS,
     },
   ])
   const state = readFileSync(join(home, '.qor/plugins/state.json'))
   writeFileSync(join(home, '.qor/plugins/state.json'), 'damaged')
-  expect(await request('package:list-installed')).toHaveLength(1)
+  await expect(request('package:list-installed')).rejects.toThrow('qor plugin list failed')
   writeFileSync(join(home, '.qor/plugins/state.json'), state)
   expect(readJson('.qor/plugins/state.json')).toEqual({
     disabled: [OPEN_ENDS],
@@ -189,6 +191,9 @@ test('a plugin of the variant keeps its features and its rest when it is updated
   })
   put('.qor/plugins/package.json', { dependencies: { [OPEN_ENDS]: '1.1.0' } })
   expect((await request('package:update', OPEN_ENDS)).output).toContain('is pinned')
+  put('.qor/plugins/package.json', { dependencies: { [OPEN_ENDS]: 'github:somebody/else' } })
+  expect((await request('package:list-installed'))[0]).not.toHaveProperty('npmName')
+  put('.qor/plugins/package.json', { dependencies: { [OPEN_ENDS]: '1.1.0' } })
   expect((await request('package:remove', OPEN_ENDS)).success).toBe(true)
   expect(await request('package:list-installed')).toEqual([])
 }, 60_000)
@@ -204,7 +209,12 @@ test('the variant without bun says where to get it; other failures stand as they
     `Could not read the QOR plugin list: ${marker}`,
   )
   await expect(request('package:check-updates')).rejects.toThrow('qor plugin list failed: ')
-  expect(await request('package:list-installed')).toEqual([])
+  const warn = vi.spyOn(appLog, 'warn')
+  await expect(request('package:list-installed')).rejects.toThrow(marker)
+  put('data/package-change.json', { kind: 'update', spec: 'plug', engine: 'qor', cwd })
+  await finishBrokenOffChange(0)
+  // What the agent prints may hold a key.
+  expect(warn.mock.calls.join()).not.toContain(marker)
 })
 
 test('an application that quits ends an installation and leaves nothing half done', async () => {

@@ -35,23 +35,9 @@ const home = () => homeOf(process)
 const changeVellPackages = (args: string[], { cwd }: PackagePlace, timeoutMs: number) =>
   runVellCli(args, cwd, timeoutMs, 'vell', { isChange: true })
 
-/** What the agent answered last for each folder: a failure must not look as if all were gone. */
-const lastListed = new Map<string, InstalledPackage[]>()
-
-export async function listInstalledPackages({
-  engine,
-  cwd,
-}: PackagePlace): Promise<InstalledPackage[]> {
-  const place = `${engine} ${home()} ${cwd}`
-  try {
-    const listed = await (engine === 'qor' ? listQorPackages : listVellPackages)(cwd, home())
-    lastListed.set(place, listed)
-    return listed
-  } catch (error) {
-    appLog.warn('packages', 'Could not list the installed packages', error)
-    return lastListed.get(place) ?? []
-  }
-}
+/** A failure is for the user to see, never for the log: what the agent prints may hold a key. */
+export const listInstalledPackages = ({ engine, cwd }: PackagePlace): Promise<InstalledPackage[]> =>
+  (engine === 'qor' ? listQorPackages : listVellPackages)(cwd, home())
 
 export async function checkPackageUpdates({ engine, cwd }: PackagePlace): Promise<PackageUpdate[]> {
   const candidates = engine === 'qor' ? qorUpdateCandidates : vellUpdateCandidates
@@ -104,6 +90,7 @@ export async function finishBrokenOffChange(waitMs = ORPHAN_MS): Promise<boolean
   const { success, output } = await change(kind as keyof typeof CHANGES, spec, place, waitMs)
   const what = `The ${kind} of ${spec || 'packages'}, broken off when the application was killed,`
   if (success) appLog.info('packages', `${what} is finished`)
-  else appLog.warn('packages', `${what} failed again`, output)
+  // The variant's output may be that of its plugin list.
+  else appLog.warn('packages', `${what} failed again`, engine === 'qor' ? undefined : output)
   return true
 }

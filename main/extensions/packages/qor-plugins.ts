@@ -7,7 +7,7 @@ import { runVellCli } from '../../agent/run/one-shot'
 import { isString } from '../../base/arguments'
 import { readJsonRecord } from '../../base/outside-file'
 import { findPackageUpdates, type UpdateCandidate } from './registry'
-import { qorRegistryQuery, type RegistryQuery } from './sources'
+import { qorNpmName, qorRegistryQuery, type RegistryQuery } from './sources'
 
 const LIST_TIMEOUT_MS = 30_000
 export const INSTALL_TIMEOUT_MS = 120_000
@@ -54,6 +54,12 @@ async function listPlugins(cwd: string): Promise<Record<string, unknown>> {
   return parseListJson(output)
 }
 
+/** What each plugin was installed from, by its name. */
+async function readSpecs(home: string): Promise<Record<string, unknown>> {
+  const { dependencies } = await readJsonRecord(join(qorPluginsDir(home), 'package.json'))
+  return isRecord(dependencies) ? dependencies : {}
+}
+
 function qorPluginEntry(entry: unknown, home: string): InstalledPackage[] {
   if (!isRecord(entry)) return []
   const name = textOf(entry.name) ?? textOf(entry.id)
@@ -63,8 +69,15 @@ function qorPluginEntry(entry: unknown, home: string): InstalledPackage[] {
 }
 
 export async function listQorPackages(cwd: string, home: string): Promise<InstalledPackage[]> {
-  const lists = Object.values(await listPlugins(cwd)).filter(Array.isArray)
-  return lists.flat().flatMap((entry) => qorPluginEntry(entry, home))
+  const [lists, specs] = await Promise.all([listPlugins(cwd), readSpecs(home)])
+  return Object.entries(lists).flatMap(([origin, entries]) =>
+    (Array.isArray(entries) ? entries : [])
+      .flatMap((entry) => qorPluginEntry(entry, home))
+      .map((plugin) => {
+        const npmName = origin === 'npm' && qorNpmName(plugin.name, specs[plugin.name])
+        return npmName ? { ...plugin, npmName } : plugin
+      }),
+  )
 }
 
 function parseQorNpmPlugins(npm: unknown): QorNpmPlugin[] {
@@ -83,8 +96,7 @@ function parseQorNpmPlugins(npm: unknown): QorNpmPlugin[] {
 
 async function readQorNpmTargets(cwd: string, home: string): Promise<QorNpmTarget[]> {
   const { npm } = await listPlugins(cwd)
-  const manifest = await readJsonRecord(join(qorPluginsDir(home), 'package.json'))
-  const specs = isRecord(manifest.dependencies) ? manifest.dependencies : {}
+  const specs = await readSpecs(home)
   return parseQorNpmPlugins(npm).map((plugin) => ({
     plugin,
     query: qorRegistryQuery(plugin.name, specs[plugin.name]),

@@ -69,3 +69,10 @@ export function qorRegistryQuery(plugin: string, spec: unknown): RegistryQuery |
   const tag = isFloating ? LATEST_TAG : distTagFor(version)
   return toQuery(name, tag, isAlias ? NPM_SOURCE_PREFIX : '')
 }
+
+/** Its name in the registry; none for a plugin that came from a repository, an archive or a folder. */
+export function qorNpmName(plugin: string, spec: unknown): string | null {
+  if (typeof spec !== 'string') return plugin
+  if (spec.startsWith(NPM_SOURCE_PREFIX)) return extractPackageName(spec)
+  return /[:/]/.test(spec) ? null : plugin
+}

@@ -52,6 +52,7 @@ export const InstalledTab = memo(function InstalledTab({
   const count = packages.filter(({ source }) => bySource.has(source)).length
   return (
     <>
+      {problem && <PackageNotice type="error" message={problem} />}
       <div className="packages-toolbar">
         <span className="muted small" role="status">
           {isChecking
@@ -89,6 +90,8 @@ function InstalledRow({
   type,
   version,
   path,
+  // A package from elsewhere may bear the name of a stranger's.
+  npmName = source.startsWith(NPM_SOURCE_PREFIX) ? name : '',
   update,
 }: InstalledPackage & { update?: PackageUpdate }) {
   const { t } = useTranslation()
@@ -123,9 +126,8 @@ function InstalledRow({
           <CircleArrowUp />
         </IconButton>
       )}
-      {/* A package from elsewhere may bear the name of a stranger's. */}
-      {source.startsWith(NPM_SOURCE_PREFIX) && isNpmName(name) && (
-        <PageButton title={t('packages.viewOnNpm')} url={NPM_PACKAGE_PAGE + name} />
+      {isNpmName(npmName) && (
+        <PageButton title={t('packages.viewOnNpm')} url={NPM_PACKAGE_PAGE + npmName} />
       )}
       <IconButton
         title={t('packages.installed.removeButton')}

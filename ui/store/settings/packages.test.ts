@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { InstalledPackage } from '../../../shared/types/extensions'
 import { openStore } from '../testing'
 
@@ -31,5 +31,19 @@ test('a list counts for its own workspace, and an empty one tells when it failed
   expect(get().packagesProblem).toBe('qor plugin list failed: locked')
   isBroken = false
   await get().checkPackageUpdates()
+  expect(get().packagesProblem).toBeNull()
+})
+
+test('a list that fails after a success keeps its rows, and says that it failed', async () => {
+  const tool = { name: 'tool', source: 'tool', type: 'package' as const, version: null, path: '/' }
+  const list = vi.fn(() => [tool])
+  const { get } = await openStore({ 'package:list-installed': list })
+  await get().loadInstalledPackages()
+  list.mockImplementationOnce(() => {
+    throw new Error('locked')
+  })
+  await get().loadInstalledPackages()
+  expect(get()).toMatchObject({ installedPackages: [tool], packagesProblem: 'locked' })
+  await get().loadInstalledPackages()
   expect(get().packagesProblem).toBeNull()
 })

@@ -19,7 +19,7 @@ export interface PackagesSlice {
   installedPackages: InstalledPackage[]
   /** Whose they are; each workspace and engine has packages of its own. */
   packagesPlace: string | null
-  /** Why the agent could not tell its packages: an empty list would look like none. */
+  /** Why the agent could not tell its packages: an empty or old list would pass for true. */
   packagesProblem: string | null
   catalogPackages: CatalogPackage[]
   packageLoading: boolean
@@ -91,12 +91,13 @@ export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
       const packagesPlace = selectPackagesPlace(get())
       try {
         const installedPackages = await window.vellDesktop.packages.listInstalled()
-        if (isLatest()) set({ installedPackages, packagesPlace })
-      } catch {
+        if (isLatest()) set({ installedPackages, packagesPlace, packagesProblem: null })
+      } catch (error) {
+        if (!isLatest()) return
         // The list known before stays shown, unless it is another's.
-        if (isLatest() && get().packagesPlace !== packagesPlace) {
-          set({ installedPackages: [], packagesPlace })
-        }
+        const installedPackages =
+          get().packagesPlace === packagesPlace ? get().installedPackages : []
+        set({ installedPackages, packagesPlace, packagesProblem: formatIpcError(error) })
       }
     },
     installPackage: (spec) =>

@@ -10,6 +10,7 @@ import { Session } from './session'
 import { type Engine, newestSession, projectSessionFolder } from './session-folder'
 import type { Toolbox } from './toolbox'
 import type { Frame } from './wire'
+import { Workflows } from './workflows/workflows'
 
 export interface Prompt {
   text: string
@@ -43,6 +44,7 @@ export class Agent {
   readonly steering: Prompt[] = []
   readonly followUps: Prompt[] = []
   readonly dialogs: Dialogs
+  readonly workflows: Workflows = new Workflows(this)
   private running: Promise<void> = Promise.resolve()
 
   constructor(
@@ -118,6 +120,7 @@ export class Agent {
   /** Ends all work before the process does, with every command it started. */
   async close(): Promise<void> {
     this.shell?.abort()
+    this.workflows.close()
     await this.stop()
     if (this.engine === 'qor') this.session.append('custom', { customType: 'session_exit' })
   }

@@ -208,6 +208,7 @@ const HELP = [
   '| Write | and it |',
   '| --- | --- |',
   ...SKILLS.map(({ usage, does }) => `| \`${usage}\` | ${does} |`),
+  '| `/workflows run tour` | looks at the project in three phases, beside the conversation; before the last it waits for "Resume" |',
   '',
   'With a team awake, write one such line for each teammate: they work through them in turn.',
 ].join('\n')

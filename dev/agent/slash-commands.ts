@@ -4,7 +4,7 @@ import { findSkills } from './skills'
 interface SlashCommand {
   name: string
   description: string
-  run(agent: Agent): void
+  run(agent: Agent, words: string[]): void
 }
 
 const COMMANDS: SlashCommand[] = [
@@ -12,6 +12,11 @@ const COMMANDS: SlashCommand[] = [
     name: 'about',
     description: 'Say what this agent is',
     run: (agent) => agent.send({ type: 'command_output', text: ABOUT }),
+  },
+  {
+    name: 'workflows',
+    description: 'Run a workflow ("run tour"), or stop or resume a run',
+    run: (agent, words) => agent.workflows.obey(words),
   },
 ]
 
@@ -31,8 +36,8 @@ export function slashCommands({ engine, cwd }: Agent) {
 
 /** Whether the prompt was a command that needs no run of the agent. */
 export function runSlashCommand(agent: Agent, text: string): boolean {
-  const name = /^\/(\S+)\s*$/.exec(text.trim())?.[1]
-  const command = COMMANDS.find((one) => one.name === name)
-  command?.run(agent)
+  const [first, ...words] = text.trim().split(/\s+/)
+  const command = COMMANDS.find(({ name }) => `/${name}` === first)
+  command?.run(agent, words)
   return command !== undefined
 }

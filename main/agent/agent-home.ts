@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 
-const homeDir = () => process.env.HOME ?? process.env.USERPROFILE ?? ''
+export const homeDir = () => process.env.HOME ?? process.env.USERPROFILE ?? ''
 
 export const getVellAgentDir = (): string =>
   process.env.VELL_CODING_AGENT_DIR || join(homeDir(), '.vell', 'agent')

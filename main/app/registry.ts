@@ -19,6 +19,8 @@ import { registerTeamActiveHandlers } from '../teams/run/team-active-handlers'
 import { registerTeamHandlers } from '../teams/team-handlers'
 import { registerTerminalHandlers } from '../terminal/terminal-handlers'
 import { registerThemeHandlers } from '../themes/theme-handlers'
+import { spareWorkflowSessions } from '../workflows/spare-sessions'
+import { registerWorkflowHandlers } from '../workflows/workflow-handlers'
 import { wireWorkspaceActivity } from '../workspaces/activity/activity-handlers'
 import type { WindowControls } from '../workspaces/activity/notifications'
 import { registerAskUserHandlers } from '../workspaces/questions/agent-questions'
@@ -97,6 +99,8 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
   registerSystemHandlers,
   registerUpdateHandlers,
   registerDiagnosticsHandlers,
+  registerWorkflowHandlers,
+  ({ workspaceManager }) => spareWorkflowSessions(workspaceManager),
   registerTeamHandlers,
 ]
 

@@ -5,10 +5,10 @@ import { isRecord, parseJson } from '../../shared/values'
 const MAX_BYTES = 4 * 1024 * 1024
 
 /** A repository can hold anything under a well-known name, such as a link to a file without end. */
-export async function readOutsideFile(path: string): Promise<string> {
+export async function readOutsideFile(path: string, maxBytes = MAX_BYTES): Promise<string> {
   const stats = await stat(path)
   if (!stats.isFile()) throw new Error(`${path} is no file`)
-  if (stats.size > MAX_BYTES) throw new Error(`${path} is larger than ${MAX_BYTES} bytes`)
+  if (stats.size > maxBytes) throw new Error(`${path} is larger than ${maxBytes} bytes`)
   return readFile(path, 'utf8')
 }
 

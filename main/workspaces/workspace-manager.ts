@@ -378,6 +378,12 @@ export class WorkspaceManager {
     return this.runtimes.table.get(runtimeId)?.manager ?? null
   }
 
+  /** By the agent's own id of the session. */
+  getVellManagerForSession(workspaceId: string, sessionId: string): VellRpcManager | null {
+    const entries = this.runtimes.table.all(workspaceId)
+    return entries.find(({ info }) => info.sessionId === sessionId)?.manager ?? null
+  }
+
   getVellManager(workspaceId: string): VellRpcManager | null {
     const runtimeId = this.runtimes.table.activeIdOf(workspaceId)
     return runtimeId

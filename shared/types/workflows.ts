@@ -52,6 +52,13 @@ export interface WorkflowAgentDetail extends WorkflowAgentSummary {
   transcriptComplete: boolean
 }
 
+/** So many agents of one phase have this status. */
+export interface WorkflowAgentTally {
+  phase?: string
+  status: WorkflowAgentStatus
+  count: number
+}
+
 export interface WorkflowRun {
   workspaceId: string
   workspaceName: string
@@ -69,6 +76,10 @@ export interface WorkflowRun {
   updatedAt: string
   durationMs?: number
   tokenUsage?: WorkflowTokenUsage
+  /** How many phases are beyond the limit of `phases`. */
+  morePhases?: number
+  /** The agents beyond the limit of `agents`, which are only counted. */
+  moreAgents?: WorkflowAgentTally[]
 }
 
 export interface WorkflowRunDetail extends Omit<WorkflowRun, 'agents'> {

@@ -25,7 +25,7 @@ export interface AgentRpcCommand {
   [field: string]: unknown
 }
 
-class RpcTimeoutError extends Error {
+export class RpcTimeoutError extends Error {
   override readonly name = 'RpcTimeoutError'
 
   constructor(

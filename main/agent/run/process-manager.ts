@@ -52,6 +52,7 @@ export interface VellExit {
 interface VellRpcEvents {
   'dialog-answered': [id: string]
   'owing-change': []
+  'prompt-sent': [message: string]
   /** A question that came another way, answered like a dialog. */
   'asks-user': [id: string]
   /** It crashed before it was ready, and is started anew. */
@@ -71,6 +72,7 @@ interface VellRpcEvents {
 const OWN_EVENTS = new Set<unknown>([
   'dialog-answered',
   'owing-change',
+  'prompt-sent',
   'asks-user',
   'tries-again',
   'status-change',
@@ -185,6 +187,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     command: AgentRpcCommand,
   ): Promise<AgentRpcResponse<Data>> {
     const reply = this.protocol.sendCommand<Data>(command)
+    if (command.type === 'prompt') this.emit('prompt-sent', String(command.message))
     if (command.type === 'get_state') {
       reply.then(({ data }) => this.noteModel(data)).catch(() => {})
     }
@@ -196,6 +199,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
    * user: it never counts as work, and neither its result nor its output is told to anybody.
    */
   sendControlPrompt(message: string): Promise<AgentRpcResponse> {
+    this.emit('prompt-sent', message)
     return this.protocol.sendCommand({ type: 'prompt', message }, { isControl: true })
   }
 

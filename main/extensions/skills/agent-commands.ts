@@ -8,13 +8,16 @@ const isVellBuiltInExtensionCommand = (command: unknown): boolean =>
   isRecord(command) && isRecord(command.sourceInfo) && command.sourceInfo.source === 'inline'
 
 /** What the agent can be told by a slash; none when it doesn't say. */
-export async function fetchCommands(manager: VellRpcManager): Promise<AgentCommand[]> {
+export async function fetchReportedCommands(manager: VellRpcManager): Promise<AgentCommand[]> {
   const type = manager.getEngineKind() === 'qor' ? 'get_available_commands' : 'get_commands'
   const reply = await manager.sendCommand({ type }).catch(() => null)
   const commands = reply?.success ? reply.data?.commands : undefined
-  if (!Array.isArray(commands)) return []
-  return commands.filter((command) => !isVellBuiltInExtensionCommand(command))
+  return Array.isArray(commands) ? commands : []
 }
+
+/** Those of them that the user is offered. */
+export const fetchCommands = async (manager: VellRpcManager): Promise<AgentCommand[]> =>
+  (await fetchReportedCommands(manager)).filter((one) => !isVellBuiltInExtensionCommand(one))
 
 /** Adds the skills of installed packages, which only the running agent knows. */
 export function mergeRpcSkills(skills: SkillInfo[], commands: AgentCommand[]): SkillInfo[] {

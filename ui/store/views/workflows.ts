@@ -1,4 +1,7 @@
 import type { WorkflowRun } from '../../../shared/types/workflows'
+import { keepUnchanged } from '../../model/keep-unchanged'
+import { runKey } from '../../model/workflows/runs'
+import { oneAtATime } from '../one-at-a-time'
 import type { AppStore, Slice } from '../store'
 
 export interface WorkflowsSlice {
@@ -11,10 +14,11 @@ export interface WorkflowsSlice {
   setWorkflowPanelOpen: (open: boolean) => void
   openWorkflowRunsForSession: (sessionId: string) => void
   openWorkflowRunsForWorkspace: (workspaceId: string | null) => void
+  /** Runs that have not changed stay the same objects. */
   refreshWorkflowRuns: () => Promise<void>
 }
 
-export const createWorkflowsSlice: Slice<WorkflowsSlice> = (set) => ({
+export const createWorkflowsSlice: Slice<WorkflowsSlice> = (set, get) => ({
   workflowRuns: [],
   workflowPanelOpen: false,
   workflowPanelFilter: null,
@@ -37,13 +41,11 @@ export const createWorkflowsSlice: Slice<WorkflowsSlice> = (set) => ({
       workflowPanelFilter: null,
       workflowPanelWorkspaceId: workspaceId,
     }),
-  refreshWorkflowRuns: async () => {
-    try {
-      set({ workflowRuns: await window.vellDesktop.workflows.list() })
-    } catch {
-      set({ workflowRuns: [] })
-    }
-  },
+  refreshWorkflowRuns: oneAtATime(async () => {
+    const listed = await window.vellDesktop.workflows.list().catch(() => [])
+    const workflowRuns = keepUnchanged(get().workflowRuns, listed, runKey)
+    if (workflowRuns !== get().workflowRuns) set({ workflowRuns })
+  }),
 })
 
 /** The runs of all workspaces take the place of the current view. */

@@ -1,0 +1,37 @@
+import type { WorkflowHistoryEntry } from '../../../shared/types/workflows'
+import { isRecord } from '../../../shared/values'
+import { boundedString, type Fields, flagValue, listValue, present, stringValue } from '../fields'
+
+export const MAX_ENTRY_CHARS = 20_000
+export const MAX_TRANSCRIPT_CHARS = 160_000
+const MAX_HISTORY_ENTRIES = 150
+
+const normalizeHistoryEntry = (entry: Fields): WorkflowHistoryEntry => ({
+  role: stringValue(entry.role) ?? 'system',
+  kind: stringValue(entry.kind) ?? 'text',
+  text: boundedString(entry.text, MAX_ENTRY_CHARS) ?? '',
+  ...present({
+    id: stringValue(entry.id),
+    timestamp: stringValue(entry.timestamp),
+    toolName: stringValue(entry.toolName),
+    path: stringValue(entry.path),
+    diff: boundedString(entry.diff, MAX_ENTRY_CHARS),
+    isError: flagValue(entry.isError),
+  }),
+})
+
+export const entryLength = ({ text, diff = '' }: WorkflowHistoryEntry): number =>
+  text.length + diff.length
+
+/** The last entries, as far as they fit into a transcript. */
+export function normalizeHistory(value: unknown): WorkflowHistoryEntry[] {
+  const history: WorkflowHistoryEntry[] = []
+  let length = 0
+  for (const item of listValue(value).slice(-MAX_HISTORY_ENTRIES).filter(isRecord)) {
+    const entry = normalizeHistoryEntry(item)
+    length += entryLength(entry)
+    if (length > MAX_TRANSCRIPT_CHARS) break
+    history.push(entry)
+  }
+  return history
+}

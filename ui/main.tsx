@@ -1,6 +1,7 @@
 import './base.css'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
+import { provideChineseFont } from './chinese-font'
 import { restCaret } from './controls/caret'
 import { makeRoomForPaste } from './controls/long-lines'
 import { moveInSteps } from './controls/motion'
@@ -13,6 +14,7 @@ import { applyBootLanguage } from './language'
 // Emoji in texts may draw late or from another font, but the page never waits for them.
 requestIdleCallback(() => void document.fonts.load('16px "OpenMoji Color"').catch(() => {}))
 applyBootLanguage()
+provideChineseFont()
 watchTyping()
 restCaret()
 moveInSteps()

@@ -3,7 +3,8 @@ import { TEAM_ROOM } from '../model/floor-plan'
 import type { RoomTheme } from '../room-theme'
 import { shared } from './shared-parts'
 
-const FAMILIES = '-apple-system, "Segoe UI", "Microsoft YaHei", system-ui, sans-serif'
+const FAMILIES =
+  '-apple-system, "Segoe UI", "Microsoft YaHei", system-ui, sans-serif, "Noto Sans SC Variable"'
 /** Plates are small from afar, so a name is as large as it can be, if need be on two lines. */
 const LABEL_SIZES = { oneLine: 54, twoLines: 42, long: 30, least: 18 }
 const BADGE_FONT = `700 46px ${FAMILIES}`

@@ -111,3 +111,6 @@ if (isDev) {
 } else start()
 console.log(electron ? 'Vell-Corvane runs in Electron.' : 'Vell-Corvane runs over Chromium.')
 if (screen.note) console.log(screen.note)
+// Loaded last: the application doesn't wait for the catalogues to be read here too.
+const hint = await (await import('./language-hint')).languageHint()
+if (hint) console.log(hint)

@@ -7,6 +7,7 @@ import { browser } from './browser'
 import { created } from './contents'
 import { allows } from './events'
 import { InstanceLock } from './instance-lock'
+import { systemLanguages, systemLocale } from './system-languages'
 import { BrowserWindow, lifecycle } from './window'
 
 interface Manifest {
@@ -143,17 +144,11 @@ class Application
   }
 
   getLocale(): string {
-    // Other formatters answer the same, but take a tenth of a second to load.
-    return new Intl.PluralRules().resolvedOptions().locale
+    return systemLocale()
   }
 
   getPreferredSystemLanguages(): string[] {
-    const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env
-    const named = [...(LANGUAGE ?? '').split(':'), LC_ALL || LC_MESSAGES || LANG || '']
-    const tags = named
-      .map((name) => name.replace(/[.@].*$/, '').replace('_', '-'))
-      .filter((tag) => tag && tag !== 'C' && tag !== 'POSIX')
-    return tags.length > 0 ? [...new Set(tags)] : [this.getLocale()]
+    return systemLanguages()
   }
 
   requestSingleInstanceLock(additionalData: Record<string, unknown> = {}): boolean {

@@ -1,9 +1,9 @@
-import { messageOf } from '../shared/values'
+import { readBridgeError } from '../shared/bridge/coded-error'
 import { t } from './i18n'
 
 /** What a failed request tells the user: its message without the bridge's own words. */
 export function formatIpcError(error: unknown): string {
-  return messageOf(error).replace(/^Error invoking remote method '[^']+': (?:Error: )?/, '')
+  return readBridgeError(error).message
 }
 
 /** An agent that refuses a command answers so instead of failing the call. */

@@ -1,6 +1,7 @@
 import { pathToFileURL } from 'node:url'
 import { ipcMain } from 'electron'
 import { expect, test } from 'vitest'
+import { CodedError, readBridgeError } from '../../shared/bridge/coded-error'
 import { handle, holdRequests, refuseUnhandled } from './handle'
 import { pageSource } from './trusted-sender'
 
@@ -18,6 +19,17 @@ test('of a failure only the message reaches the page', async () => {
   })
   const failure = await request('mcp:servers-list', ownPage).catch(String)
   expect(failure).toBe('Error: too far')
+})
+
+test('a failure with a code keeps it, apart from what the user reads', async () => {
+  handle('vell:abort', () => {
+    throw new CodedError('AGENT_NOT_RUNNING', '未在运行')
+  })
+  const failure = await request('vell:abort', ownPage).catch(String)
+  expect(readBridgeError(`Error invoking remote method 'vell:abort': ${failure}`)).toEqual({
+    code: 'AGENT_NOT_RUNNING',
+    message: '未在运行',
+  })
 })
 
 test('held requests wait, others go on', async () => {

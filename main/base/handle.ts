@@ -1,5 +1,6 @@
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from 'electron'
 import { IPC_CHANNELS } from '../../shared/bridge/channels'
+import { CodedError } from '../../shared/bridge/coded-error'
 import type {
   BridgeMessages,
   Broadcast,
@@ -48,6 +49,7 @@ export function handleWithEvent<C extends RequestChannel>(
     try {
       return await fn(event, ...(args as RequestArgs<C>))
     } catch (error) {
+      if (error instanceof CodedError) throw error
       // The shell would put the name of the error's class before what the user reads.
       throw new Error(messageOf(error), { cause: error })
     }

@@ -1,4 +1,5 @@
 import type { Writable } from 'node:stream'
+import { CodedError } from '../../../shared/bridge/coded-error'
 import { t } from '../../../shared/i18n'
 import type {
   AgentEvent,
@@ -77,7 +78,7 @@ export class RpcProtocol {
   ): Promise<AgentRpcResponse<Data>> {
     return new Promise((resolve, reject) => {
       const input = this.host.input()
-      if (!input) throw new Error(t('errors.vell.processNotRunning'))
+      if (!input) throw new CodedError('AGENT_NOT_RUNNING', t('errors.vell.processNotRunning'))
       const id = `req-${this.nextRequestId++}`
       const line = encodeFrame({ ...command, id })
       if (this.pendingResponses.size >= MAX_PENDING_RESPONSES) {

@@ -1,3 +1,4 @@
+import { readBridgeError } from '../../../shared/bridge/coded-error'
 import { splitAttachedFiles } from '../../../shared/prompts/attached-files'
 import { buildPlanningPrompt } from '../../../shared/prompts/planning-prompt'
 import {
@@ -144,7 +145,7 @@ async function startTurn(
     }
   } catch (error) {
     consumeLocalEcho(text)
-    const wasRestarting = formatIpcError(error) === t('errors.vell.processNotRunning')
+    const wasRestarting = readBridgeError(error).code === 'AGENT_NOT_RUNNING'
     if (isTarget() && wasRestarting && get().vellStatus !== 'running') return false
     reportFailure(get, prompt, workspaceId, isTarget, formatIpcError(error))
     if (isTarget()) {

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { CodedError } from '../../../shared/bridge/coded-error'
 import type { ComposerAttachment } from '../../../shared/types/files'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
@@ -81,8 +82,8 @@ describe('a prompt sent before the agent runs', () => {
     const answer = bridge.answers['vell:prompt']
     bridge.answers['vell:prompt'] = () => {
       get().handleSessionRuntime(runtime('a', { status: 'stopped', pid: null }))
-      const error = "Error invoking remote method 'vell:prompt': Error: Vell process is not running"
-      return Promise.reject(new Error(error))
+      const error = new CodedError('AGENT_NOT_RUNNING', 'Vell 进程未在运行')
+      return Promise.reject(new Error(`Error invoking remote method 'vell:prompt': ${error}`))
     }
     const sent = get().sendPrompt('go')
     await eventually(() => expect(bridge.callsTo('vell:start')).toHaveLength(1))

@@ -40,15 +40,7 @@ const startFolder = (path: string | undefined, isFolder: boolean): string => {
 /** Native dialogs ask by themselves before a file is written over. */
 async function mayBeReplaced(path: string, window: BrowserWindow | undefined): Promise<boolean> {
   if (!existsSync(path)) return true
-  const answer = await ask('message', window, {
-    type: 'warning',
-    message: `"${basename(path)}" already exists. Do you want to replace it?`,
-    detail: path,
-    buttons: ['Replace', 'Cancel'],
-    defaultId: 1,
-    cancelId: 1,
-  })
-  return answer?.response === 0
+  return (await ask('replace', window, { name: basename(path), path })) ?? false
 }
 
 export const dialog = {

@@ -27,6 +27,7 @@ export interface Dialogs {
   message: { options: MessageBoxOptions; answer: { response: number; checkboxChecked: boolean } }
   open: { options: OpenDialogOptions & { start: string }; answer: string[] | null }
   save: { options: SaveDialogOptions & { start: string }; answer: string | null }
+  replace: { options: { name: string; path: string }; answer: boolean }
 }
 
 export interface GuestRequest {

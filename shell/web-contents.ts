@@ -4,7 +4,14 @@ import { BLANK_PAGE, isPageAddress, toAppUrl, toBrowserUrl } from './addresses'
 import { Contents, created, type Guest, type OpenHandler } from './contents'
 import type { DevTools, Events, PageTarget } from './devtools'
 import { answerInvoke, takeMessage } from './ipc-main'
-import { BINDING, type FromPage, RECEIVER, type Services, type ToPage } from './messages'
+import {
+  BINDING,
+  type Dialogs,
+  type FromPage,
+  RECEIVER,
+  type Services,
+  type ToPage,
+} from './messages'
 import { pageScript, workerScript } from './page-script'
 import { Parcels } from './parcels'
 import { fetchableSchemes } from './protocol'
@@ -139,7 +146,7 @@ export class PageContents
   }
 
   /** Shows a dialog in the page; undefined when the page went away under it. */
-  ask(kind: 'message' | 'open' | 'save', options: unknown): Promise<unknown> {
+  ask(kind: keyof Dialogs, options: unknown): Promise<unknown> {
     this.lastDialog += 1
     const id = this.lastDialog
     return new Promise((resolve) => {

@@ -1,3 +1,4 @@
+import { t } from '../../shared/i18n'
 import { inTurn } from '../base/in-turn'
 import { isAppEnding } from '../base/lifetime'
 
@@ -10,6 +11,6 @@ const afterOthers = inTurn()
 export const changePackages = <Result>(change: () => Promise<Result>): Promise<Result> =>
   afterOthers(() => {
     // Whatever waited until the application quits would be left half done.
-    if (isAppEnding()) throw new Error('The application is quitting')
+    if (isAppEnding()) throw new Error(t('errors.packages.quitting'))
     return change()
   })

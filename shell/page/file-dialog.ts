@@ -1,6 +1,8 @@
 import type { FileFilter } from 'electron'
+import { foldText } from '../../shared/text/fold-text'
 import type { Dialogs, FolderEntry, PathKind } from '../messages'
 import { make, openFrame } from './dialog-frame'
+import { dialogText } from './dialog-texts'
 import { callService } from './transport'
 
 const separator = navigator.platform.startsWith('Win') ? '\\' : '/'
@@ -52,12 +54,12 @@ function choose(chooser: Chooser): Promise<string[] | null> {
     let selected: string[] = []
     const proposed = () => (isSave ? join(folder, name) : folder)
     const path = make('input', {
-      ariaLabel: 'Path',
+      ariaLabel: dialogText('path'),
       spellcheck: false,
       autofocus: true,
       value: proposed(),
     })
-    const list = make('ul', { role: 'listbox', ariaLabel: 'Files' })
+    const list = make('ul', { role: 'listbox', ariaLabel: dialogText('files') })
 
     const answer = (paths: string[] | null) => {
       close()
@@ -100,7 +102,7 @@ function choose(chooser: Chooser): Promise<string[] | null> {
         (entry) =>
           (entry.isFolder || kinds?.includes('file') !== false) &&
           isShown(entry, chooser.filters) &&
-          entry.name.toLowerCase().includes(typed.toLowerCase()),
+          foldText(entry.name).includes(foldText(typed)),
       )
       list.replaceChildren(row({ name: '..', isFolder: true }), ...entries.map(row))
     }
@@ -148,7 +150,7 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       make(
         'footer',
         {},
-        make('button', { textContent: 'Cancel', onclick: () => answer(null) }),
+        make('button', { textContent: dialogText('cancel'), onclick: () => answer(null) }),
         make('button', { textContent: chooser.button, className: 'default', onclick: accept }),
       ),
     )
@@ -163,9 +165,10 @@ export function showOpenDialog({
   const takesFolders = properties.includes('openDirectory')
   const takesFiles = !takesFolders || properties.includes('openFile')
   return choose({
-    title: options.title || (takesFiles ? 'Open File' : 'Open Folder'),
+    title:
+      options.title || (takesFiles ? dialogText('openFileTitle') : dialogText('openFolderTitle')),
     start: options.start,
-    button: options.buttonLabel || 'Open',
+    button: options.buttonLabel || dialogText('open'),
     filters: options.filters,
     kinds: [...(takesFolders ? ['folder' as const] : []), ...(takesFiles ? ['file' as const] : [])],
     multiple: properties.includes('multiSelections'),
@@ -177,9 +180,9 @@ export async function showSaveDialog({
 }: Pick<Dialogs['save'], 'options'>): Promise<Dialogs['save']['answer']> {
   const name = options.defaultPath?.split(/[\\/]/).pop() ?? ''
   const paths = await choose({
-    title: options.title || 'Save File',
+    title: options.title || dialogText('saveFileTitle'),
     start: options.start,
-    button: options.buttonLabel || 'Save',
+    button: options.buttonLabel || dialogText('save'),
     filters: options.filters,
     name,
   })

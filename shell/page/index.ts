@@ -3,7 +3,7 @@ import { showOpenDialog, showSaveDialog } from './file-dialog'
 import { holdFileEvents } from './files'
 import { watchGuests } from './guests'
 import { setAccelerators, watchKeys } from './keys'
-import { showMessageBox } from './message-box'
+import { askToReplace, showMessageBox } from './message-box'
 import { closeNotification, showNotification } from './notifications'
 import { push, rendererApi } from './renderer-api'
 import { receive, send, settle } from './transport'
@@ -15,6 +15,7 @@ const dialogs = {
   message: showMessageBox,
   open: showOpenDialog,
   save: showSaveDialog,
+  replace: askToReplace,
 } as { [K in keyof Dialogs]: (request: { options: never }) => Promise<unknown> }
 
 receive({

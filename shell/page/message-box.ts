@@ -1,10 +1,11 @@
 import type { Dialogs } from '../messages'
 import { make, openFrame } from './dialog-frame'
+import { dialogText } from './dialog-texts'
 
 type Box = Dialogs['message']
 
 export function showMessageBox({ options }: Pick<Box, 'options'>): Promise<Box['answer']> {
-  const buttons = options.buttons?.length ? options.buttons : ['OK']
+  const buttons = options.buttons?.length ? options.buttons : [dialogText('ok')]
   const cancelId = options.cancelId ?? cancelIdOf(buttons)
   return new Promise((resolve) => {
     const checkbox = make('input', { type: 'checkbox', checked: options.checkboxChecked ?? false })
@@ -32,6 +33,21 @@ export function showMessageBox({ options }: Pick<Box, 'options'>): Promise<Box['
       ),
     )
   })
+}
+
+export async function askToReplace({
+  options: { name, path },
+}: Pick<Dialogs['replace'], 'options'>): Promise<boolean> {
+  const { response } = await showMessageBox({
+    options: {
+      message: dialogText('replaceQuestion').replace('{{name}}', () => name),
+      detail: path,
+      buttons: [dialogText('replace'), dialogText('cancel')],
+      defaultId: 1,
+      cancelId: 1,
+    },
+  })
+  return response === 0
 }
 
 /** Escape means the button that says so, else the first. */

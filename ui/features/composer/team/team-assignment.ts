@@ -1,3 +1,4 @@
+import { foldText } from '../../../../shared/text/fold-text'
 import type { TeamSnapshot } from '../../../../shared/types/teams'
 
 export interface Teammate {
@@ -14,10 +15,10 @@ export const runningTeammates = (team: TeamSnapshot | undefined): Teammate[] =>
     .map(({ name, roleName }) => ({ owner: name, roleName }))
 
 export function filterTeamMemberMentions(members: readonly Teammate[], query: string): Teammate[] {
-  const wanted = query.trim().toLowerCase()
+  const wanted = foldText(query.trim())
   return members
     .filter(({ owner, roleName }) =>
-      [roleName, owner].some((text) => text.toLowerCase().includes(wanted)),
+      [roleName, owner].some((text) => foldText(text).includes(wanted)),
     )
     .slice(0, MAX_MENTION_MEMBERS)
 }

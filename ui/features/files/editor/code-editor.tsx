@@ -2,11 +2,13 @@ import './code-editor.css'
 import { type ChangeSpec, Compartment, EditorState, type Text } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { useLayoutEffect, useRef } from 'react'
+import { useTranslation } from '../../../i18n'
 import { useShownTheme } from '../../../model/themes/apply-theme'
 import { useAppStore } from '../../../store'
 import { settingOf } from '../../../store/settings/setting'
 import { getCodeEditorLanguageExtensions } from '../editor-languages'
 import { editorLook, themedHighlighting } from './editor-look'
+import { editorPhrases } from './editor-phrases'
 import { codeEditorSetup } from './editor-setup'
 import { gitGutter, setGitLineMarkers } from './git-gutter'
 import { parseGitLineMarkers } from './git-line-markers'
@@ -44,6 +46,7 @@ interface CodeEditorProps {
 /** The text of a file; its owner keeps and saves it. */
 export function CodeEditor(props: CodeEditorProps) {
   const { filePath, value, savedValue, readOnly = true } = props
+  const { t } = useTranslation()
   const latest = useRef(props)
   const container = useRef<HTMLDivElement>(null)
   const editor = useRef<Editor>(null)
@@ -95,12 +98,12 @@ export function CodeEditor(props: CodeEditorProps) {
     return () => view.destroy()
   }, [filePath, readOnly])
 
-  // The text, its history and the place in it outlast a change of theme.
+  // The text, its history and the place in it outlast a change of theme or language.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new editor needs its look too
   useLayoutEffect(() => {
     const { view, look } = editor.current!
-    view.dispatch({ effects: look.reconfigure(editorLook(isDark, fontSize)) })
-  }, [isDark, fontSize, filePath, readOnly])
+    view.dispatch({ effects: look.reconfigure([editorLook(isDark, fontSize), editorPhrases(t)]) })
+  }, [isDark, fontSize, t, filePath, readOnly])
 
   useLayoutEffect(() => {
     const { read, replaceText } = editor.current!

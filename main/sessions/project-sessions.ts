@@ -5,7 +5,7 @@ import type { AgentEngineKind } from '../../shared/types/agent'
 import { resolvedPath } from '../base/real-path'
 import { qorSessionDirName, sanitizePath } from './project-folders'
 import { projectSessionFiles } from './session-folders'
-import { readSessionMetadataCached } from './session-metadata'
+import { lastUsedFirst, lastWrittenFirst } from './session-order'
 import { engineForSessionPath, getQorSessionsRoot, getSessionsRoot } from './session-roots'
 
 /** Where an agent keeps the sessions of a project, which it may have entered through a link. */
@@ -39,33 +39,36 @@ export async function isOfOtherProject(
   return own !== other
 }
 
-async function* newestFirst(engine: AgentEngineKind, projectPath: string) {
+async function filesOfProject(engine: AgentEngineKind, projectPath: string) {
   const folders = await engineProjectSessionDirs(engine, projectPath)
-  const files = (await Promise.all(folders.map(projectSessionFiles))).flat()
-  for (const { path, modifiedAt } of files.sort((a, b) => b.modifiedAt - a.modifiedAt)) {
-    const { header, contentState } = await readSessionMetadataCached(path, modifiedAt)
-    const isForeign = await isOfOtherProject(path, header?.cwd, projectPath)
-    // What a full disk or a lost power left is no session, and no agent would start with it.
-    const isSession = header !== null && contentState !== 'empty'
-    yield { path, isForeign, isSession }
-  }
+  return (await Promise.all(folders.map(projectSessionFiles))).flat()
 }
 
 export async function findLatestProjectSession(
   engine: AgentEngineKind,
   projectPath: string,
 ): Promise<string | null> {
-  for await (const { path, isForeign, isSession } of newestFirst(engine, projectPath)) {
-    if (!isForeign && isSession) return path
+  for await (const { file, metadata } of lastUsedFirst(await filesOfProject(engine, projectPath))) {
+    const { header, contentState } = metadata
+    // What a full disk or a lost power left is no session, and no agent would start with it.
+    if (header === null || contentState === 'empty') continue
+    if (!(await isOfOtherProject(file.path, header.cwd, projectPath))) return file.path
   }
   return null
 }
 
-/** Whether an agent that goes on with the folder's last session would take another project's. */
-export async function isLastSessionForeign(
+/**
+ * An agent goes on with the file of the folder that was written last. That may be another
+ * project's, or only the last one that a quit closed.
+ */
+export async function wouldContinueWrongSession(
   engine: AgentEngineKind,
   projectPath: string,
 ): Promise<boolean> {
-  for await (const { isForeign } of newestFirst(engine, projectPath)) return isForeign
+  const files = await filesOfProject(engine, projectPath)
+  const [lastWritten] = lastWrittenFirst(files)
+  for await (const { file, metadata } of lastUsedFirst(files)) {
+    return file !== lastWritten || isOfOtherProject(file.path, metadata.header?.cwd, projectPath)
+  }
   return false
 }

@@ -115,6 +115,31 @@ test('a workspace resumes its newest session that holds something', async () => 
   expect(await request('session:resume-target', '/nowhere')).toBeNull()
 })
 
+test('sessions that a quit has closed are dated by the last work in them', async () => {
+  const { path: folder } = await workspace()
+  const ago = (seconds: number) => ({ timestamp: new Date(Date.now() - seconds * 1000).toJSON() })
+  const exit = { type: 'custom', customType: 'session_exit', ...ago(0) }
+  const said = (age: number, text = 'x') => ({ ...says(text), ...ago(age) })
+  const store = (name: string, lines: object[], age: number) =>
+    stored('vell', sanitizePath(folder), name, lines, age)
+  const long = said(500, 'x'.repeat(400_000))
+  store('long', [header(), said(900), long, exit, { type: 'model_change' }], 1)
+  store('old', [header(ago(0)), said(400), exit, exit], 2)
+  store('open', [header(), said(900), exit, said(900)], 300)
+  store('fork', [header({ parentSession: 'old', ...ago(200) }), said(400), exit], 3)
+  const last = store('last', [header(), said(100), exit], 4)
+
+  const listed = (await request('session:list')).filter(({ projectPath }) => projectPath === folder)
+  expect(listed.map(({ sessionId }) => sessionId)).toEqual(['last', 'fork', 'open', 'old', 'long'])
+  expect(listed.at(-1)?.lastModified).toBe(Date.parse(long.timestamp))
+  expect(await request('session:resume-target', folder)).toBe(last)
+  const settings = { ...DEFAULT_SETTINGS, resumeLastSession: true }
+  expect(await applySettings({ cwd: folder }, settings)).toMatchObject({
+    sessionPath: last,
+    continueSession: false,
+  })
+})
+
 test('projects that share a session folder keep apart, a moved one keeps its sessions', async () => {
   const dashed = repo(`pair-${++round}`, { a: 'a' })
   const nested = repo(`pair/${round}`, { a: 'a' })

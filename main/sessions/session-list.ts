@@ -6,16 +6,22 @@ import { mapWithConcurrency } from '../base/map-with-concurrency'
 import { resolvedPath } from '../base/real-path'
 import { desanitizeSessionDir, isSessionArtifactDir, sanitizePath } from './project-folders'
 import { isOfOtherProject } from './project-sessions'
-import { projectFolders, projectSessionFiles, sessionIdOf } from './session-folders'
-import { readSessionMetadataCached } from './session-metadata'
+import {
+  projectFolders,
+  projectSessionFiles,
+  type SessionFile,
+  sessionIdOf,
+} from './session-folders'
+import { type DatedSession, lastUsedFirst } from './session-order'
 import { engineForSessionPath, getSessionRoots } from './session-roots'
 
 const MAX_SESSION_LIST = 100
 const FOLDER_CONCURRENCY = 4
-const SESSION_NAME_READ_CONCURRENCY = 24
+const LABEL_CONCURRENCY = 24
 
-interface Found {
-  entry: SessionListEntry
+interface Found
+  extends SessionFile,
+    Pick<SessionListEntry, 'engine' | 'projectPath' | 'projectName'> {
   /** The folder is a workspace's, whatever the file's header says. */
   isMatched: boolean
 }
@@ -29,22 +35,8 @@ async function collectRoot(root: string, workspaces: Map<string, Workspace>): Pr
     const projectPath = workspace?.path ?? desanitizeSessionDir(name)
     const projectName = workspace?.name ?? baseName(projectPath)
     const files = await projectSessionFiles(join(root, name))
-    return files.map(
-      ({ path, modifiedAt }): Found => ({
-        entry: {
-          path,
-          sessionId: sessionIdOf(path),
-          engine,
-          name: null,
-          preview: null,
-          contentState: 'unknown',
-          lastModified: modifiedAt,
-          projectPath,
-          projectName,
-        },
-        isMatched: workspace !== undefined,
-      }),
-    )
+    const isMatched = workspace !== undefined
+    return files.map((file): Found => ({ ...file, engine, projectPath, projectName, isMatched }))
   })
   return found.flat()
 }
@@ -58,15 +50,18 @@ async function byLinkedFolder(workspaces: readonly Workspace[]): Promise<Map<str
 }
 
 async function withLabels(
-  { entry, isMatched }: Found,
+  { file, metadata, usedAt }: DatedSession<Found>,
   workspaces: readonly Workspace[],
   linked: Map<string, Workspace>,
 ): Promise<SessionListEntry> {
-  const { header, name, preview, contentState } = await readSessionMetadataCached(
-    entry.path,
-    entry.lastModified,
-  )
-  const labelled = { ...entry, name, preview, contentState }
+  const { header, name, preview, contentState } = metadata
+  const { isMatched, modifiedAt: _, ...entry } = file
+  const labelled: SessionListEntry = {
+    ...entry,
+    ...{ name, preview, contentState },
+    sessionId: sessionIdOf(entry.path),
+    lastModified: usedAt,
+  }
   if (!header) return labelled
   labelled.vellSessionId = header.id
   const isOwn = isMatched && !(await isOfOtherProject(entry.path, header.cwd, entry.projectPath))
@@ -86,12 +81,13 @@ export async function listSessions(workspaces: readonly Workspace[]): Promise<Se
   const roots = getSessionRoots().map((root) => collectRoot(root, byFolder))
   const found = (await Promise.all(roots)).flat()
   // Hardly a link has sessions by its own name, and the drive of a folder may be asleep or gone.
-  const named = new Set(found.map(({ entry }) => entry.projectPath))
+  const named = new Set(found.map(({ projectPath }) => projectPath))
   const linked = await byLinkedFolder(workspaces.filter(({ path }) => !named.has(path)))
-  const newest = found
-    .sort((a, b) => b.entry.lastModified - a.entry.lastModified)
-    .slice(0, MAX_SESSION_LIST)
-  const entries = await mapWithConcurrency(newest, SESSION_NAME_READ_CONCURRENCY, (one) =>
+  const newest: DatedSession<Found>[] = []
+  for await (const session of lastUsedFirst(found, MAX_SESSION_LIST)) {
+    if (newest.push(session) === MAX_SESSION_LIST) break
+  }
+  const entries = await mapWithConcurrency(newest, LABEL_CONCURRENCY, (one) =>
     withLabels(one, workspaces, linked),
   )
   return entries.filter(({ contentState }) => contentState !== 'empty')

@@ -1,6 +1,7 @@
 import { open } from 'node:fs/promises'
 import { sessionPreview } from '../../shared/prompts/session-preview'
 import type { SessionContentState } from '../../shared/types/sessions'
+import { closedSessionDate } from './closed-session-date'
 import { findLatestName } from './latest-name'
 import { inspectSessionContent, readBytes, streamFirstUserMessage } from './session-file'
 import {
@@ -20,6 +21,8 @@ export interface SessionMetadata {
   name: string | null
   preview: string | null
   contentState: SessionContentState
+  /** Only where the file's own time isn't that of the last work in it. */
+  usedAt?: number
 }
 
 const HEAD_SCAN_BYTES = 32 * 1024
@@ -88,6 +91,8 @@ interface FileWindows {
   headHasName: boolean
   /** Only of a file too large to read whole, and only when a name stands in it. */
   tail: string[] | null
+  /** The last bytes that were read. */
+  end: Buffer
   isWhole: boolean
   size: number
 }
@@ -112,11 +117,13 @@ async function readWindows(path: string, wholeLimit: number, tailBytes: number) 
       head,
       headHasName: headBytes.includes(SESSION_INFO_MARKER),
       tail: null,
+      end: headBytes,
       isWhole,
       size,
     }
     if (!isWhole && tailBytes > 0) {
       const bytes = await readBytes(file, size - tailBytes, tailBytes)
+      windows.end = bytes
       if (bytes.includes(SESSION_INFO_MARKER)) windows.tail = bytes.toString('utf8').split('\n')
     }
     return windows
@@ -152,6 +159,7 @@ export async function readSessionMetadata(path: string): Promise<SessionMetadata
     name: name ?? scan.title ?? null,
     preview: text === null ? null : sessionPreview(text),
     contentState,
+    usedAt: await closedSessionDate(path, windows),
   }
 }
 

@@ -22,6 +22,7 @@ const METADATA_ENTRY_TYPES: ReadonlySet<string> = new Set([
 ])
 const CUSTOM_ENTRY_TYPE = 'custom'
 const QOR_SESSION_EXIT_CUSTOM_TYPE = 'session_exit'
+export const SESSION_EXIT_MARKER = `"${QOR_SESSION_EXIT_CUSTOM_TYPE}"`
 export const SESSION_INFO_MARKER = '"session_info"'
 
 /** Undefined for a line that is not JSON. */
@@ -83,9 +84,14 @@ export function userMessageText(value: unknown): string | null {
   return nonBlank(texts.join(' '))
 }
 
+/** What Qorvell appends to its session whenever it ends. */
+export const isExitRecord = (value: unknown): boolean =>
+  isRecord(value) &&
+  value.type === CUSTOM_ENTRY_TYPE &&
+  value.customType === QOR_SESSION_EXIT_CUSTOM_TYPE
+
 /** Whether a parsed line is part of a conversation, and not mere bookkeeping. */
 export function isContentRecord(value: unknown): boolean {
   if (!isRecord(value) || typeof value.type !== 'string') return true
-  if (value.type === CUSTOM_ENTRY_TYPE) return value.customType !== QOR_SESSION_EXIT_CUSTOM_TYPE
-  return !METADATA_ENTRY_TYPES.has(value.type)
+  return !isExitRecord(value) && !METADATA_ENTRY_TYPES.has(value.type)
 }

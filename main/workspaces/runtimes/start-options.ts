@@ -15,7 +15,10 @@ import {
   isOptionalStringArray,
   isString,
 } from '../../base/arguments'
-import { findLatestProjectSession, isLastSessionForeign } from '../../sessions/project-sessions'
+import {
+  findLatestProjectSession,
+  wouldContinueWrongSession,
+} from '../../sessions/project-sessions'
 import { engineForBoundSession } from '../../sessions/session-roots'
 import { verdaneKeyEnv, verdaneKeyStore } from '../../settings/verdane/key-store'
 import { teamEnv } from '../../teams/team-environment'
@@ -114,12 +117,12 @@ export function removeToolArgs(args: string[]): string[] {
 
 const asksForApproval = (mode: PermissionMode) => mode === 'ask-edits' || mode === 'ask-commands'
 
-/** Names the session to go on with where the agent itself would take another project's. */
-async function keepToProject(options: VellStartOptions): Promise<VellStartOptions> {
+/** Names the session to go on with where the agent itself would take the wrong one. */
+async function nameSessionToContinue(options: VellStartOptions): Promise<VellStartOptions> {
   const { continueSession, cwd } = options
   if (!continueSession || !cwd) return options
   const engine = await engineForStartOptions(options)
-  if (!(await isLastSessionForeign(engine, cwd))) return options
+  if (!(await wouldContinueWrongSession(engine, cwd))) return options
   const sessionPath = await findLatestProjectSession(engine, cwd)
   return { ...options, continueSession: false, ...(sessionPath && { sessionPath }) }
 }
@@ -131,7 +134,7 @@ export async function applyPermissionModeToStartOptions(
   extensionPath = agentExtensionPath,
 ): Promise<VellStartOptions> {
   const { permissionMode: mode } = settings
-  const options = await keepToProject(wanted)
+  const options = await nameSessionToContinue(wanted)
   const engine = await engineForStartOptions(options)
   const permissions = extensionPath('vell-desktop-permissions.ts')
   const nextSteps = extensionPath('vell-desktop-next-steps.ts')

@@ -1,4 +1,5 @@
 import { splitAttachedFiles } from './attached-files'
+import { stripHandOver } from './hand-over'
 import { stripInjectedPreamble } from './planning-prompt'
 
 const MAX_PREVIEW_CHARS = 120
@@ -10,9 +11,13 @@ export function truncateTitle(text: string, limit: number): string {
   return characters.length > limit ? `${characters.slice(0, limit).join('')}…` : text
 }
 
+/** The user's own words and files, without the instructions that we put before them. */
+export const userRequest = (prompt: string) =>
+  splitAttachedFiles(stripHandOver(stripInjectedPreamble(prompt)))
+
 /** What the user asked for, in one short line; null when the prompt is blank. */
 export function sessionPreview(prompt: string): string | null {
-  const { text, fileNames } = splitAttachedFiles(stripInjectedPreamble(prompt))
+  const { text, fileNames } = userRequest(prompt)
   const line = (text.trim() || fileNames.join(', ')).replace(/\s+/g, ' ').trim()
   return line ? truncateTitle(line, MAX_PREVIEW_CHARS) : null
 }

@@ -1,5 +1,4 @@
-import { splitAttachedFiles } from '../../../shared/prompts/attached-files'
-import { stripInjectedPreamble } from '../../../shared/prompts/planning-prompt'
+import { userRequest } from '../../../shared/prompts/session-preview'
 import type { AutoTagCandidate, AutoTagMap } from '../../../shared/types/sessions'
 import { isRecord } from '../../../shared/values'
 import { isString } from '../../base/arguments'
@@ -15,7 +14,7 @@ interface AutoTagStore {
 }
 
 const tagFor = (prompt: string): string =>
-  normalizeTag(extractKeyword(splitAttachedFiles(stripInjectedPreamble(prompt)).text) ?? '')
+  normalizeTag(extractKeyword(userRequest(prompt).text) ?? '')
 
 function fromFile(stored: Record<string, unknown> = {}): AutoTagStore {
   const tags = Object.entries(isRecord(stored.tags) ? stored.tags : {})

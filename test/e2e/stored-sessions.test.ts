@@ -41,6 +41,33 @@ test('after a restart the last session with content goes on', TWO_STARTS, async 
   expect(texts).toMatch(/remember the milk.*and the bread/s)
 })
 
+test(
+  'Qorvell goes on with the branch that was worked in last, not closed last',
+  TWO_STARTS,
+  async () => {
+    const { home, folder } = createProject()
+    const settings = {
+      vellEngine: 'qor' as const,
+      vellExecutablePath: await qorAgent(join(home, 'bin')),
+    }
+    const first = await openChat({ home, folder, settings, keepHome: true })
+    for (const prompt of ['the milk', 'the bread']) await converse(first.page, prompt)
+    const original = await shownFile(first.page)
+    await first.page.getByText('the bread', { exact: true }).last().hover()
+    await first.page.getByRole('button', { name: 'Branch from here' }).last().dblclick()
+    await first.page.getByText('Branched from: "the bread"').waitFor()
+    await converse(first.page, 'the cheese')
+    const { path } = await shownFile(first.page)
+    await first.close()
+    expect(readFileSync(path, 'utf8')).toMatch(/the milk.*the cheese/s)
+    expect(readFileSync(path, 'utf8')).not.toContain('the bread')
+    appendFileSync(original.path, '{"type":"custom","customType":"session_exit"}\n')
+
+    const { page } = await openChat({ home, folder, settings })
+    expect((await shownFile(page)).path).toBe(path)
+  },
+)
+
 test('a new tab takes its untouched file with it, and leaves one with a late message', async () => {
   // Agents that take their time to end.
   const { page } = await openChat({ ...createProject(), env: scriptEnv({ stubborn: true }) })

@@ -1,10 +1,8 @@
 import './bubbles.css'
 import { memo, useState } from 'react'
-import { cutText } from '../../../shared/text/cut-text'
 import { useContextMenu } from '../../controls/context-menu'
 import { buildMessageContextMenu } from '../../controls/text-menus'
 import { useCopy } from '../../controls/use-copy'
-import { t } from '../../i18n'
 import { useAppStore } from '../../store'
 import type { PreparedMessage } from '../model/prepare-messages'
 import { ToolResultMessage } from '../tools/tool-result-message'
@@ -17,7 +15,6 @@ import { usePromptEdit } from './use-prompt-edit'
 import { UserMessage } from './user-message'
 
 const COPY_FEEDBACK_MS = 2000
-const BRANCH_EXCERPT_LENGTH = 100
 
 interface MessageBubbleProps {
   message: PreparedMessage
@@ -66,7 +63,7 @@ function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: Mess
               onEdit={edit.begin}
               onSaveEdit={edit.send}
               onCancelEdit={edit.cancel}
-              onBranch={() => noteBranch(message.content)}
+              onBranch={() => void useAppStore.getState().branchFrom(message.id)}
               onRetry={onRetry}
               onExport={() => exportMessage(message)}
               readOnly={readOnly}
@@ -107,16 +104,4 @@ function useThinkingExpansion(initially: boolean | undefined) {
     if (command !== null) setIsExpanded(command)
   }
   return { isExpanded, toggle: () => setIsExpanded(!isExpanded) }
-}
-
-function noteBranch(prompt: string): void {
-  const isCut = prompt.length > BRANCH_EXCERPT_LENGTH
-  const excerpt = cutText(prompt, BRANCH_EXCERPT_LENGTH) + (isCut ? '...' : '')
-  const timestamp = Date.now()
-  useAppStore.getState().addMessage({
-    id: `branch-${timestamp}`,
-    role: 'system',
-    content: t('chat.message.branchedFrom', { excerpt }),
-    timestamp,
-  })
 }

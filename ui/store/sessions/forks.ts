@@ -1,11 +1,12 @@
 import { sessionPreview, truncateTitle } from '../../../shared/prompts/session-preview'
+import { cutText } from '../../../shared/text/cut-text'
 import type { ForkPoint } from '../../../shared/types/sessions'
 import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { draftOfPrompt, imagesOf } from '../../model/prompts/compose-prompt'
 import { forkPointForUserMessage, normalizeForkMessages } from '../../model/sessions/fork-points'
 import { buildLineageTree, type SessionLineageNode } from '../../model/sessions/lineage'
-import { addFailure } from '../chat/messages'
+import { addFailure, addNotice } from '../chat/messages'
 import { shownWorkspaceId } from '../prompts/composer'
 import { holdSendQueue } from '../prompts/queued'
 import { sendAgain } from '../prompts/send-again'
@@ -14,6 +15,7 @@ import { whileShown, whileUserStays } from '../shown/questions'
 import type { GetStore, SetStore, Slice } from '../store'
 
 const EDITED_TITLE_MAX_CHARS = 24
+const BRANCH_EXCERPT_LENGTH = 100
 
 /** What stops the answer that the shown session is still writing. */
 type SessionChange = 'fork' | 'clone' | 'changeFolder' | 'permissionMode'
@@ -26,7 +28,9 @@ export interface ForksSlice {
   setSessionName: (name: string) => Promise<void>
   loadForkMessages: () => Promise<void>
   /** True when the fork is shown. */
-  forkFrom: (entryId: string) => Promise<boolean>
+  forkFrom: (entryId: string, onRefusal?: (reason: string) => void) => Promise<boolean>
+  /** Forks at a prompt of the chat, and says so in the fork. */
+  branchFrom: (messageId: string) => Promise<void>
   cloneBranch: () => Promise<void>
   /** True when the conversation went on from before that message with the new text. */
   editAndResend: (messageId: string, text: string) => Promise<boolean>
@@ -34,6 +38,8 @@ export interface ForksSlice {
 }
 
 let pendingResend: { messageId: string; text: string; run: Promise<boolean> } | null = null
+/** The ids of the prompts at which a fork is under way. */
+const branching = new Set<string>()
 let pendingClone: { isStaying: () => boolean; run: Promise<void> } | null = null
 
 export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
@@ -66,12 +72,15 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     const points = await window.vellDesktop.session.getForkMessages().catch(() => [])
     if (isShown()) set({ forkMessages: normalizeForkMessages(points) })
   },
-  forkFrom: async (entryId) => {
+  forkFrom: async (entryId, onRefusal) => {
     const isStaying = whileUserStays(get)
     if (!(await get().confirmSessionChange('fork')) || !isStaying()) return false
     const returnUnread = watchStoppedSteers(set, get)
     const reply = await window.vellDesktop.session.fork(entryId)
-    if (!reply?.success) return false
+    if (!reply?.success) {
+      onRefusal?.(reply?.error || t('store.messages.unknownError'))
+      return false
+    }
     const isForked = reply.data?.cancelled !== true
     if (isForked) returnUnread()
     if (!isStaying()) return false
@@ -81,6 +90,12 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     }
     await get().reloadActiveSession()
     return isForked && isStaying()
+  },
+  branchFrom: async (messageId) => {
+    // A double click is meant to make one branch.
+    if (branching.has(messageId)) return
+    branching.add(messageId)
+    await branchFrom(get, messageId).finally(() => branching.delete(messageId))
   },
   cloneBranch: () => {
     // A double click is meant to make one copy.
@@ -112,6 +127,36 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
   },
 })
 
+/** Null when the user has gone to another session meanwhile. */
+async function findForkPoint(
+  get: GetStore,
+  messageId: string,
+  isStaying: () => boolean,
+): Promise<ForkPoint | null> {
+  await get().loadForkMessages()
+  if (!isStaying()) return null
+  const point = forkPointForUserMessage(readMessages(get()), messageId, get().forkMessages)
+  if (!point) throw new Error(t('store.messages.editNotInSession'))
+  return point
+}
+
+async function branchFrom(get: GetStore, messageId: string): Promise<void> {
+  const isStaying = whileUserStays(get)
+  const prompt = get().messages.find(({ id }) => id === messageId)?.content ?? ''
+  const fail = (detail: string) => {
+    if (isStaying()) addFailure(get, t('store.messages.branchError', { detail }))
+  }
+  try {
+    const point = await findForkPoint(get, messageId, isStaying)
+    if (!point || !(await get().forkFrom(point.entryId, fail))) return
+    const isCut = prompt.length > BRANCH_EXCERPT_LENGTH
+    const excerpt = cutText(prompt, BRANCH_EXCERPT_LENGTH) + (isCut ? '...' : '')
+    addNotice(get, t('chat.message.branchedFrom', { excerpt }))
+  } catch (error) {
+    fail(formatIpcError(error))
+  }
+}
+
 async function cloneBranch(set: SetStore, get: GetStore, isStaying: () => boolean): Promise<void> {
   if (!(await get().confirmSessionChange('clone')) || !isStaying()) return
   const returnUnread = watchStoppedSteers(set, get)
@@ -142,11 +187,9 @@ async function forkBefore(
   isStaying: () => boolean,
 ): Promise<boolean> {
   try {
-    await get().loadForkMessages()
-    if (!isStaying()) return false
+    const point = await findForkPoint(get, messageId, isStaying)
+    if (!point) return false
     const { forkMessages, sessionState } = get()
-    const point = forkPointForUserMessage(readMessages(get()), messageId, forkMessages)
-    if (!point) throw new Error(t('store.messages.editNotInSession'))
     const title = sessionTitleForFork(sessionState?.sessionName, forkMessages)
     if (!(await get().forkFrom(point.entryId))) return false
     if (title) {

@@ -567,6 +567,20 @@ test('an edited prompt goes on from a named fork, once and without the old failu
   ])
 })
 
+test('a branch that the agent refuses is told as a failure, with no note of success', async () => {
+  const { get, set, bridge, contents } = await openStore({
+    'session:get-fork-messages': () => [{ entryId: 'e1', text: 'a question' }],
+    'session:fork': () => ({ ...reply({}), success: false, error: 'Disk full' }),
+  })
+  set({ messages: [{ id: 'm1', role: 'user', content: 'a question', timestamp: 1 }] })
+  await Promise.all([get().branchFrom('m1'), get().branchFrom('m1')])
+  expect(bridge.callsTo('session:fork')).toEqual([['e1']])
+  expect(contents()).toEqual([
+    'user: a question',
+    'system: Could not branch from this message: Disk full',
+  ])
+})
+
 test('a prompt of which the page shows the beginning is edited and sent again whole, or not at all', async () => {
   const full = `${'x'.repeat(30)} the end`
   let points = [{ entryId: 'e1', text: full }]

@@ -82,8 +82,19 @@ test(
     )
 
     // What is focused is what the panels and the branch in the status bar are about.
+    await page.keyboard.press('ControlOrMeta+k')
+    await page.keyboard.type('a.txt')
+    await page.getByRole('option', { name: 'a.txt' }).first().click()
+    const editor = page.getByRole('textbox', { name: 'a.txt', exact: true })
+    await editor.pressSequentially('draft ')
     await chip(/^api/).click()
+    await dialog.getByRole('button', { name: 'Keep editing' }).click()
+    await chip(/^app .*vell\//).click()
+    await editor.getByText('draft').waitFor()
+    await chip(/^api/).click()
+    await dialog.getByRole('button', { name: 'Discard changes' }).click()
     await page.locator('[aria-pressed="true"]', { hasText: 'api' }).waitFor()
+    expect(await editor.count()).toBe(0)
     for (const { workPath } of repos) writeFileSync(join(workPath, 'a.txt'), 'new\n')
 
     // A message waits for its own repository.

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import type { LinkedRepoStatus } from '../../../../shared/types/git'
 import { pollWhileSeen } from '../../../controls/poll-while-seen'
 import { formatIpcError } from '../../../failures'
+import { useAppStore } from '../../../store'
 import { oneAtATime } from '../../../store/one-at-a-time'
 import { subscribeWorktreeRefresh } from '../worktree-refresh'
 
@@ -34,6 +35,9 @@ export function useRepoStatuses(workspaceId: string, repoCount: number) {
   }, [refresh, repoCount])
 
   async function focus(name: string): Promise<void> {
+    const isFocused = rows.some((row) => row.focused && row.name === name)
+    // The open file is of the repository that is left, and could no longer be saved.
+    if (!isFocused && !(await useAppStore.getState().setPreviewTarget(null))) return
     try {
       await window.vellDesktop.linkedTask.focusRepo(workspaceId, name)
       setRows((known) => known.map((row) => ({ ...row, focused: row.name === name })))

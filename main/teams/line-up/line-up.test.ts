@@ -46,11 +46,11 @@ test.each([
   [{ name: 'qa' }, ['nameDuplicate:qa']],
   [{ model: 'openai/' }, ['modelInvalid:openai/']],
   [{ skills: ['rpc:x', '/gone'] }, ['skillRpcPseudoPath', 'skillNotListed:/gone']],
-  [{ tools: ['glob'] }, ['toolNotAvailableOnEngine:glob']],
+  [{ tools: ['find', 'ls', 'glob'] }, []],
 ])('a role with %j has the issues %j', (change, expected) => {
   const { role } = normalizeTeamRole({ id: ID, name: 'Mine', ...change })
   const otherRoles = [normalizeTeamRole({ id: OTHER, name: 'QA' }).role]
-  const context = { engine: 'vell' as const, otherRoles, listedSkillPaths: [], idFromDirectory: ID }
+  const context = { otherRoles, listedSkillPaths: [], idFromDirectory: ID }
   expect(codes(validateTeamRole(role, context))).toEqual(expected)
 })
 
@@ -58,7 +58,7 @@ test('roles travel as files, their own and bare ones', () => {
   const role = { name: 'a/b c' }
   const wrapped = { kind: 'vell-corvane/team-role', version: 1, role, prompt: 'Hi' }
   expect(parseTeamRoleImport(wrapped)).toMatchObject({ ok: true, prompt: 'Hi' })
-  expect(parseTeamRoleImport(role)).toMatchObject({ ok: true, prompt: '' })
+  expect(parseTeamRoleImport(role)).toMatchObject({ ok: true, prompt: null })
   for (const one of [
     { ...wrapped, version: 2 },
     { ...role, version: 2 },

@@ -79,7 +79,6 @@ async function saveRole(request: unknown, cwd: string): Promise<TeamRoleSaveResu
   checkIssues('role-invalid', [
     ...issues,
     ...validateTeamRole(role, {
-      engine,
       otherRoles,
       listedSkillPaths,
       idFromDirectory: replaced?.id,
@@ -110,7 +109,9 @@ async function importRole() {
     )
   }
   const id = isTeamId(read.role.id) ? read.role.id : randomUUID()
-  return { ...read, role: { ...read.role, id } }
+  // Saving replaces the stored role of this id, which must not lose its prompt by that.
+  const prompt = read.prompt ?? (await readTeamRolePrompt(currentTeamsRoot(), id))
+  return { ...read, role: { ...read.role, id }, prompt }
 }
 
 async function exportRole(request: unknown) {

@@ -9,9 +9,7 @@ import {
   TEAM_ROLE_PROMPT_MAX_BYTES,
   TEAM_ROLE_THINKING_LEVELS,
   TEAM_ROLE_WORKSPACE_MODES,
-  toolsForEngine,
 } from '../../../shared/teams/role-rules'
-import type { AgentEngineKind } from '../../../shared/types/agent'
 import type { TeamIssue, TeamRole } from '../../../shared/types/teams'
 import { isRecord } from '../../../shared/values'
 import { identityIssues } from './identity'
@@ -60,7 +58,6 @@ export function normalizeTeamRole(
 }
 
 interface RoleContext {
-  engine: AgentEngineKind
   otherRoles: readonly TeamRole[]
   listedSkillPaths: readonly string[]
   /** The stored role that this one replaces. */
@@ -73,6 +70,7 @@ function modelIssues(model: string | null): TeamIssue[] {
   return isDeprecatedTeamRoleModel(model) ? [{ code: 'modelDeprecated', detail: model }] : []
 }
 
+/** Tools of the other engine are no issue: the form hides them, and spawning drops them. */
 export function validateTeamRole(role: TeamRole, context: RoleContext): TeamIssue[] {
   return [
     ...identityIssues(role, context.otherRoles, context.idFromDirectory),
@@ -83,9 +81,6 @@ export function validateTeamRole(role: TeamRole, context: RoleContext): TeamIssu
         ? []
         : [{ code: 'skillNotListed', detail: path }]
     }),
-    ...role.tools
-      .filter((tool) => !toolsForEngine(context.engine).includes(tool))
-      .map((detail) => ({ code: 'toolNotAvailableOnEngine', detail })),
   ]
 }
 
@@ -112,10 +107,10 @@ export function teamRoleExportFileName({ name, id }: Pick<TeamRole, 'name' | 'id
 }
 
 type ImportResult =
-  | { ok: true; role: TeamRole; prompt: string; issues: TeamIssue[] }
+  | { ok: true; role: TeamRole; prompt: string | null; issues: TeamIssue[] }
   | { ok: false; code: 'notRoleFile' | 'unsupportedVersion' }
 
-/** A role that was exported, or the bare file of one. */
+/** A role that was exported, or the bare file of one, which has no prompt. */
 export function parseTeamRoleImport(raw: unknown, now?: string): ImportResult {
   if (!isRecord(raw)) return { ok: false, code: 'notRoleFile' }
   const isWrapped = raw.kind === TEAM_ROLE_EXPORT_KIND
@@ -125,6 +120,6 @@ export function parseTeamRoleImport(raw: unknown, now?: string): ImportResult {
   const rawRole = isWrapped ? raw.role : raw
   if (!isRecord(rawRole)) return { ok: false, code: 'notRoleFile' }
   const { role, issues } = normalizeTeamRole(rawRole, now)
-  const prompt = isWrapped && typeof raw.prompt === 'string' ? raw.prompt : ''
-  return { ok: true, role, prompt, issues: [...issues, ...promptIssues(prompt)] }
+  const prompt = isWrapped && typeof raw.prompt === 'string' ? raw.prompt : null
+  return { ok: true, role, prompt, issues: [...issues, ...promptIssues(prompt ?? '')] }
 }

@@ -175,6 +175,34 @@ test('without 3D the tasks still lead to the logs', { timeout: 120_000 }, async 
   await page.getByRole('heading', { name: 'Smith' }).waitFor()
 })
 
+test('the running stage is in sight, and long subjects leave the roles their names', async () => {
+  const app = await openApp({ ...createProject(), settings: { openToHomeOnLaunch: false } })
+  const { page } = app
+  await page.setViewportSize({ width: 900, height: 700 })
+  await page.getByText(/Vell running/).waitFor()
+  const roles = ['Architect', 'Senior Backend Developer', 'Smith', 'Tester', 'Writer']
+  await startTeam(page, await saveTeam(page, 'Crew', roles))
+  await giveTasks(
+    app,
+    roles.map((assignee) => ({
+      subject: 'Work out how the checkout talks to the payment service, and write it down',
+      description: assignee === 'Writer' ? 'run sleep 600' : 'list',
+      assignee,
+    })),
+  )
+  const chain = page.getByRole('region', { name: 'Task chain' })
+  await chain.getByRole('button', { name: /In progress.*Writer/ }).waitFor()
+  await eventually(async () => {
+    const list = (await chain.getByRole('list').boundingBox())!
+    const last = (await chain.getByRole('listitem').last().boundingBox())!
+    expect(last.y + last.height).toBeLessThanOrEqual(list.y + list.height + 1)
+  })
+  const isCut = (name: Element) => name.scrollWidth > name.clientWidth
+  expect(await chain.getByText(roles[1]!).evaluate(isCut)).toBe(false)
+  await openDashboard(page)
+  expect(await stage(page, 'Architect').getByText('Architect').evaluate(isCut)).toBe(false)
+})
+
 test('a saved team can be looked at and left again, once the room has loaded', {
   timeout: 120_000,
 }, async () => {

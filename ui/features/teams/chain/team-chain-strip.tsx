@@ -1,5 +1,6 @@
 import './chain.css'
 import { ListChecks } from 'lucide-react'
+import { useEffect, useRef } from 'react'
 import type { TeamChainTask } from '../../../../shared/types/teams'
 import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
@@ -20,6 +21,7 @@ export function TeamChainStrip({
   running: boolean
 }) {
   const { t } = useTranslation()
+  const list = useRunningTaskInView(tasks)
   const done = tasks.filter(({ status }) => status === 'completed').length
   return (
     <section className="task-chain" aria-label={t('team.active.chain.title')}>
@@ -31,13 +33,32 @@ export function TeamChainStrip({
         </span>
         {!running && <span className="muted">{t('team.active.chain.lastRun')}</span>}
       </div>
-      <ol>
+      <ol ref={list}>
         {tasks.map((task) => (
           <Task key={task.id} runtimeId={runtimeId} task={task} />
         ))}
       </ol>
     </section>
   )
+}
+
+/** Scrolls only the list: when the next task begins, and when its chips wrap anew. */
+function useRunningTaskInView(tasks: TeamChainTask[]) {
+  const list = useRef<HTMLOListElement>(null)
+  const at = tasks.findIndex(({ status }) => status === 'in_progress')
+  const runningId = tasks[at]?.id
+  useEffect(() => {
+    const box = list.current
+    const chip = box?.children[at]
+    if (!runningId || !box || !(chip instanceof HTMLElement)) return
+    const observer = new ResizeObserver(() => {
+      const least = chip.offsetTop + chip.offsetHeight - box.clientHeight
+      box.scrollTop = Math.min(chip.offsetTop, Math.max(least, box.scrollTop))
+    })
+    observer.observe(box)
+    return () => observer.disconnect()
+  }, [at, runningId])
+  return list
 }
 
 function Task({ runtimeId, task }: { runtimeId: string; task: TeamChainTask }) {
@@ -53,7 +74,7 @@ function Task({ runtimeId, task }: { runtimeId: string; task: TeamChainTask }) {
       <span className="mono muted">#{id}</span>
       <span className="truncate task-chip-owner">{name}</span>
       <span aria-hidden="true">·</span>
-      <span className="truncate">{shownSubject}</span>
+      <span className="truncate task-subject">{shownSubject}</span>
       {status === 'pending' ? (
         <span className={`task-chip-status ${CHAIN_STATUS_TEXT_CLASSES[status]}`}>{label}</span>
       ) : (

@@ -38,7 +38,7 @@ export function RoomStages({ room, agents, onOpenMember }: RoomStagesProps) {
                 <TeamChainStatusIcon status={status} />
                 <span className="muted">#{id}</span>
                 <span className="truncate">{name}</span>
-                <span className="muted truncate">{subject}</span>
+                <span className="muted truncate task-subject">{subject}</span>
               </button>
             </li>
           )

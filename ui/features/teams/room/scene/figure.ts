@@ -120,7 +120,10 @@ function applyStageBadge(figure: Figure, stage: RoomStage | null, { labels }: Lo
   figure.badge = null
   if (!stage) return
   const sprite = labelSprite(labels.badge(stage.id, stage.status), BADGE_HEIGHT)
-  sprite.position.set(0.76, figure.seated ? 1.36 : 1.5, 0)
+  // Above the name plate as the camera sees it, and in front of the neighbours' plates.
+  sprite.position.copy(figure.label.position)
+  sprite.center.y = -NAMEPLATE_HEIGHT / 2 / BADGE_HEIGHT
+  sprite.renderOrder = figure.label.renderOrder + 1
   figure.group.add(sprite)
   figure.badge = { sprite, id: stage.id, status: stage.status }
 }

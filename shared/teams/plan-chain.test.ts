@@ -38,3 +38,18 @@ test.each([
 ])('tasks for %j, only for %s: %s', (assignees, only, outcome) => {
   expect(plan(assignees, only)).toBe(outcome)
 })
+
+test('two teammates of one role are told apart by their names', () => {
+  const twins = ['scout', 'scout-2'].map((name) => ({ name, roleId: 'r-1', roleName: 'Scout' }))
+  const planFor = (...assignees: string[]) =>
+    planChainStages({ tasks: assignees.map(task), members: twins })
+  expect(planFor('scout-2', 'scout')).toMatchObject({
+    stages: [
+      { owner: 'scout', subject: 'For scout' },
+      { owner: 'scout-2', subject: 'For scout-2' },
+    ],
+  })
+  expect(planFor('r-1', 'scout-2')).toMatchObject({
+    error: expect.stringContaining('"r-1" matches more than one teammate'),
+  })
+})

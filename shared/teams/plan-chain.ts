@@ -22,10 +22,12 @@ const rosterOf = (members: readonly Teammate[]) => members.map(entryOf).join(', 
 function findMember(members: readonly Teammate[], text: string): Teammate | { problem: string } {
   const wanted = text.trim()
   const folded = wanted.toLowerCase()
-  const found = members.filter(
-    ({ name, roleName, roleId }) =>
-      name.toLowerCase() === folded || roleName.trim().toLowerCase() === folded || roleId === text,
+  // The first of two teammates with one role is named after it, so a name wins over a role.
+  const named = members.filter(({ name }) => name.toLowerCase() === folded)
+  const ofRole = members.filter(
+    ({ roleName, roleId }) => roleName.trim().toLowerCase() === folded || roleId === text,
   )
+  const found = named.length > 0 ? named : ofRole
   if (found.length === 1) return found[0]!
   return {
     problem:

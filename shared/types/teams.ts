@@ -213,6 +213,8 @@ export interface TeamMember {
   roleId: string
   roleName: string
   status: 'starting' | 'running' | 'stopped' | 'error'
+  /** In the middle of a turn. */
+  isWorking: boolean
   pid: number | null
   sessionFile: string | null
 }

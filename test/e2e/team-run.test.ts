@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { AgentScript } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
+import { readLeaderInbox } from '../../main/teams/folder/mailbox'
 import { eventually } from '../eventually'
 import { gitSandbox } from '../git'
 import { gone } from '../processes'
@@ -287,6 +288,52 @@ test('a team is woken, given work and read along with, also after a restart', as
   await again.page.getByText('1/1 done').waitFor()
 }, 180_000)
 
+test('a team in trouble says so, and can be stopped', async () => {
+  const folder = repo('troubled', { 'notes.txt': 'one' })
+  const { env, follow } = scripted()
+  const { page } = await openApp({ folder, env, settings: { openToHomeOnLaunch: false } })
+  await page.getByText(/Vell running/).waitFor()
+  await saveSquad(page)
+  follow({ on: { get_state: [{ exit: 1 }] } })
+  expect(await start(page)).toMatchObject({ ok: false, code: 'spawnFailed' })
+  expect(await teamOf(page)).toBeUndefined()
+
+  // A failed task leaves its chain open: the leader is asked only once that is stuck.
+  follow({})
+  await start(page)
+  await say(page, 'fail\nlist')
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('fail list').waitFor()
+  await page
+    .getByText(/Task #1 failed/)
+    .last()
+    .waitFor({ timeout: 60_000 })
+  const { teamDir, members } = (await teamOf(page))!
+  const [report] = await readLeaderInbox(teamDir)
+  expect(Date.now() - Date.parse(report!.timestamp)).toBeGreaterThanOrEqual(15_000)
+
+  // A second chain waits while a teammate still works on the first.
+  const chain = page.getByRole('region', { name: 'Task chain' })
+  const log = page.getByRole('region', { name: 'Session log' })
+  await say(page, 'run sleep 600')
+  await chain.getByRole('button', { name: /In progress/ }).click()
+  await log.getByText('In progress').waitFor()
+  await say(page, 'list')
+  await chain.getByText('#5').waitFor()
+  await page.getByText('The team works on it').nth(2).waitFor()
+  await eventually(async () => expect((await leaderOf(page)).activity).not.toBe('working'))
+  await page.getByRole('button', { name: 'Close session tab' }).click()
+  await page.getByRole('button', { name: 'Keep working' }).click()
+
+  follow({ start: [{ exit: 1 }] })
+  await page.evaluate(() => window.vellDesktop.vell.restart().catch(() => {}))
+  await page.getByText(/Vell error/).waitFor()
+  await page.getByRole('button', { name: 'Pair' }).click()
+  await page.getByRole('menuitemradio', { name: 'No team' }).click()
+  for (const { pid } of members) await gone(pid!)
+  await log.getByText('Stopped', { exact: true }).first().waitFor()
+  expect(await log.locator('.spinning').count()).toBe(0)
+}, 120_000)
+
 test('no teammate outlives a stop, its tab or the application, even while it starts', async () => {
   const folder = join(createHome(), 'project')
   mkdirSync(folder)
@@ -326,7 +373,13 @@ test('no teammate outlives a stop, its tab or the application, even while it sta
 
   follow({})
   await page.getByRole('button', { name: 'New session' }).first().click()
-  await page.getByText(/Vell running/).waitFor()
+  // The status bar may still show the agent of the closed tab, so wait for the new one's pid.
+  await eventually(async () => {
+    const runtimes = await page.evaluate(() => window.vellDesktop.session.listRuntimes())
+    const shown = runtimes.find(({ active }) => active)
+    expect(shown).toMatchObject({ status: 'running', sessionId: expect.any(String) })
+    expect(await page.getByText(`Vell running (PID: ${shown?.pid})`).count()).toBe(1)
+  })
   const left = await wakeForever()
   await app.close()
   await gone(left)

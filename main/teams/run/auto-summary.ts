@@ -1,8 +1,11 @@
 import { TEAM_SQUAD_LEAD_NAME } from '../../../shared/teams/spawn-plan'
+import type { TeamChainTask } from '../../../shared/types/teams'
 import { isPlainTeamReport, readLeaderInbox } from '../folder/mailbox'
 
 const TEAM_AUTO_SUMMARY_QUIET_MS = 2500
 const TEAM_AUTO_SUMMARY_COOLDOWN_MS = 5000
+/** An unfinished chain in which nothing has happened for this long is stuck. */
+const STUCK_CHAIN_MS = 15_000
 
 interface SummaryState {
   hadWork: boolean
@@ -27,8 +30,7 @@ interface SummaryDeps {
   teamDir: string
   isWanted(): boolean
   isLeaderBusy(): boolean
-  /** Tasks that wait for each other give one summary, at the end. */
-  isChainOpen(): boolean
+  chainTasks(): readonly Pick<TeamChainTask, 'status'>[]
   ask(): Promise<void>
 }
 
@@ -36,7 +38,10 @@ interface SummaryDeps {
 export class AutoSummary {
   private readonly busy = new Set<string>()
   private hadWork = false
+  private hadReport = false
   private lastWorkerActivityAt = 0
+  /** When the chain last changed, or the leader was last seen at work. */
+  private lastProgressAt = 0
   private lastSummaryAt: number | null = null
   private lastSeenAt = new Date().toISOString()
   private timer: NodeJS.Timeout | undefined
@@ -54,6 +59,11 @@ export class AutoSummary {
     this.touch()
   }
 
+  chainChanged(): void {
+    this.lastProgressAt = Date.now()
+    this.schedule()
+  }
+
   /** Reports count as work too, also those of a teammate whose turn nobody saw. */
   async readReports(): Promise<void> {
     for (const { from, text, timestamp } of await readLeaderInbox(this.deps.teamDir)) {
@@ -61,6 +71,7 @@ export class AutoSummary {
       this.lastSeenAt = timestamp
       if (from === TEAM_SQUAD_LEAD_NAME || !isPlainTeamReport(text)) continue
       this.hadWork = true
+      this.hadReport = true
       this.lastWorkerActivityAt = Date.now()
     }
     this.schedule()
@@ -68,6 +79,7 @@ export class AutoSummary {
 
   schedule(): void {
     this.cancel()
+    if (this.deps.isLeaderBusy()) this.lastProgressAt = Date.now()
     const delay = this.delay()
     if (delay === null) return
     this.timer = setTimeout(() => this.request(), delay).unref()
@@ -83,9 +95,20 @@ export class AutoSummary {
     this.schedule()
   }
 
+  /**
+   * A chain gives one summary, at its end. A failed task goes back to "pending" with a report, and
+   * its chain never ends: that one is summed up once it is stuck.
+   */
+  private isHeldByChain(): boolean {
+    const statuses = this.deps.chainTasks().map(({ status }) => status)
+    if (statuses.every((status) => status === 'completed')) return false
+    const quietMs = Date.now() - Math.max(this.lastWorkerActivityAt, this.lastProgressAt)
+    return !this.hadReport || statuses.includes('in_progress') || quietMs < STUCK_CHAIN_MS
+  }
+
   private delay(): number | null {
-    const { isWanted, isLeaderBusy, isChainOpen } = this.deps
-    if (!isWanted() || isChainOpen()) return null
+    const { isWanted, isLeaderBusy } = this.deps
+    if (!isWanted() || this.isHeldByChain()) return null
     const { hadWork, lastWorkerActivityAt, lastSummaryAt } = this
     return teamAutoSummaryDelay(
       {
@@ -105,10 +128,13 @@ export class AutoSummary {
       this.schedule()
       return
     }
+    const { hadReport } = this
     this.hadWork = false
+    this.hadReport = false
     this.lastSummaryAt = Date.now()
     this.deps.ask().catch(() => {
       this.hadWork = true
+      this.hadReport ||= hadReport
     })
   }
 }

@@ -1,5 +1,5 @@
+import { randomUUID } from 'node:crypto'
 import { getGuiDataPath } from '../../base/data-dir'
-import { exists } from '../../base/exists'
 import { readSharedList, updateSharedList } from '../folder/shared-json'
 import { sessionTeamDir } from '../team-folders'
 
@@ -12,30 +12,32 @@ const isMove = (entry: unknown): entry is Move =>
   Array.isArray(entry) && entry.length === 2 && entry.every((id) => typeof id === 'string')
 
 /**
- * A team's folder bears the session that it was woken in. Notes that the leader now speaks from
- * another, in which its work is looked for later.
+ * A team's folder is named after the session that it was woken in. Notes where a session's team
+ * works when that is another folder, as after a fork or a clone.
  */
 export async function noteMovedTeam(sessionId: string, teamId: string): Promise<void> {
   await updateSharedList(path(), (moves) => {
     const others = moves.filter((entry) => isMove(entry) && entry[0] !== sessionId)
-    return [...others, [sessionId, teamId]].slice(-MAX_NOTED)
+    return teamId === sessionId ? others : [...others, [sessionId, teamId]].slice(-MAX_NOTED)
   })
 }
 
-/**
- * The team of a session, whether or not it has ever run; null for an id that names no folder. One
- * that moved along with a fork may run beside the session that it came from: then it is taken.
- */
+/** The id of a session's team, whether or not one has ever run. */
+export async function teamIdOfSession(sessionId: string): Promise<string> {
+  const moves = (await readSharedList(path())).filter(isMove)
+  return moves.find(([session]) => session === sessionId)?.[1] ?? sessionId
+}
+
+/** The session's last team may be running beside a clone of it. Two in one folder do all twice. */
+export const freeTeamId = (sessionId: string, lastId: string, taken: string[]): string =>
+  [lastId, sessionId].find((id) => !taken.includes(id)) ?? randomUUID()
+
+/** Null for an id that names no folder. */
 export async function teamOfSession(
   teamsRoot: string,
   sessionId: string,
-  isTaken = (_teamId: string) => false,
 ): Promise<{ teamId: string; teamDir: string } | null> {
-  const own = sessionTeamDir(teamsRoot, sessionId)
-  if (own && (await exists(own))) return { teamId: sessionId, teamDir: own }
-  const moves = (await readSharedList(path())).filter(isMove)
-  const moved = moves.find(([session]) => session === sessionId)?.[1]
-  const teamId = moved === undefined || isTaken(moved) ? sessionId : moved
+  const teamId = await teamIdOfSession(sessionId)
   const teamDir = sessionTeamDir(teamsRoot, teamId)
   return teamDir ? { teamId, teamDir } : null
 }

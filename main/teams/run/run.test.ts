@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -79,8 +87,17 @@ test('a teammate’s checkout is its own, kept, and of this repository', async (
   writeFileSync(join(cwd, 'a'), '2')
   expect(await open(own)).toEqual({ cwd, fallback: false })
   expect(await open(other)).toMatchObject({ cwd: other, fallback: true })
-  rmSync(cwd, { recursive: true })
-  expect(await open(own)).toEqual({ cwd, fallback: false })
+
+  // A worktree of the user's that was moved looks just as stale to git as ours that was removed.
+  git(own, 'worktree', 'add', '--detach', path('theirs'))
+  writeFileSync(path('theirs', 'a'), 'staged')
+  git(path('theirs'), 'add', 'a')
+  renameSync(path('theirs'), path('moved'))
+  for (const removed of [cwd, team]) {
+    rmSync(removed, { recursive: true })
+    expect(await open(own)).toEqual({ cwd, fallback: false })
+  }
+  expect(git(path('moved'), 'show', ':a')).toBe('staged')
 
   const plain = path('plain')
   mkdirSync(plain)

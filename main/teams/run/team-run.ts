@@ -93,6 +93,7 @@ export class TeamRun {
         roleId: role.id,
         roleName: role.name,
         status: 'starting',
+        isWorking: false,
         pid: null,
         sessionFile: null,
       })),
@@ -103,8 +104,7 @@ export class TeamRun {
       teamDir,
       isWanted: () => !this.stopping && this.squad.autoSummarize,
       isLeaderBusy: deps.isLeaderBusy,
-      isChainOpen: () =>
-        this.snapshot.chain?.tasks.some(({ status }) => status !== 'completed') ?? false,
+      chainTasks: () => this.snapshot.chain?.tasks ?? [],
       ask: () => this.askForSummary(),
     })
     const every = (ms: number, work: () => Promise<void>) =>
@@ -181,7 +181,7 @@ export class TeamRun {
     const manager = new VellRpcManager()
     this.managers.set(agentName, manager)
     this.follow(agentName, manager)
-    const { status, error } = await manager.start({
+    const started = await manager.start({
       engine,
       cwd: plan.member.cwd,
       env: { ...env, ...plan.env },
@@ -192,16 +192,17 @@ export class TeamRun {
       }),
       ...(!role.thinking && leader.thinking && { defaultThinkingLevel: leader.thinking }),
     })
-    if (this.stopping) return
+    const hasStarted = started.status === 'running' && !this.stopping
+    const sessionFile = hasStarted ? await readMemberSessionFile(manager) : null
+    const member = this.member(agentName)
+    if (!member || this.stopping) return
+    // It may have ended while it was asked.
+    const { status, error, pid } = hasStarted ? manager.getStatus() : started
     if (status !== 'running') {
       throw new TeamStartError('spawnFailed', `${agentName}: ${error || 'the agent did not start'}`)
     }
-    const sessionFile = await readMemberSessionFile(manager)
-    const member = this.member(agentName)
-    // It may have ended while it was asked.
-    if (!member || manager.getStatus().status !== 'running') return
     plan.member.sessionFile = sessionFile
-    Object.assign(member, { status: 'running', pid: manager.getStatus().pid, sessionFile })
+    Object.assign(member, { status, pid, sessionFile })
     this.deps.changed()
   }
 
@@ -209,11 +210,20 @@ export class TeamRun {
     manager.on('event', (event: AgentEvent) => {
       if (MEMBER_STREAM_EVENTS.has(event.type)) this.deps.memberEvent(agentName, event)
     })
-    manager.on('agent_start', () => this.summary.memberWorks(agentName))
-    manager.on('agent_end', () => this.summary.memberRests(agentName))
+    manager.on('agent_start', () => this.setWorking(agentName, true))
+    manager.on('agent_end', () => this.setWorking(agentName, false))
     manager.on('exit', ({ code }) => {
       if (!this.stopping) this.memberExited(agentName, code)
     })
+  }
+
+  private setWorking(agentName: string, isWorking: boolean): void {
+    const member = this.member(agentName)
+    if (!member || this.stopping) return
+    member.isWorking = isWorking
+    if (isWorking) this.summary.memberWorks(agentName)
+    else this.summary.memberRests(agentName)
+    this.deps.changed()
   }
 
   private memberExited(agentName: string, code: number | null): void {
@@ -221,8 +231,7 @@ export class TeamRun {
     if (!member) return
     Object.assign(member, { status: code ? 'error' : 'stopped', pid: null })
     this.managers.delete(agentName)
-    this.summary.memberRests(agentName)
-    this.deps.changed()
+    this.setWorking(agentName, false)
     if (!this.isAnnounced) return
     void this.write(async () => {
       await this.markOffline([agentName]).catch(warn('Failed to mark an exited teammate offline'))
@@ -254,6 +263,9 @@ export class TeamRun {
       // Who has ended during the start is not there to take a task.
       const gone = config.members.map(({ name }) => name).filter((name) => !running(name))
       if (gone.length > 0) await this.markOffline(gone)
+      await noteMovedTeam(this.leaderSessionId, teamId).catch(
+        warn('Failed to note the team folder'),
+      )
       if (!this.stopping) await this.writeRoster()
     })
   }
@@ -331,7 +343,7 @@ export class TeamRun {
     const isCurrent = this.snapshot.chain === chain && !this.stopping
     if (!isCurrent || isSameData(tasks, chain.tasks)) return
     this.snapshot.chain = { ...chain, tasks }
-    this.summary.schedule()
+    this.summary.chainChanged()
     this.deps.changed()
   }
 
@@ -357,7 +369,7 @@ export class TeamRun {
         tasks: created.tasks.map(({ blockedBy: _, ...task }) => ({ ...task, status: 'pending' })),
       }
       this.snapshot.chain = chain
-      this.summary.schedule()
+      this.summary.chainChanged()
       this.deps.changed()
       appLog.info('teams', 'Created a planned team task chain', {
         teamId,

@@ -121,6 +121,23 @@ test('a fork goes on with the team that it took along, unless that runs beside t
   await runtime.stopAll()
 })
 
+test('no team starts in the folder of one that runs or starts, and each finds its own again', async () => {
+  const { runtime, install, finishInstall } = openRuntime()
+  const wake = async (runtimeId: string) => (await runtime.start(runtimeId, SQUAD_ID))[runtimeId]!
+  const waking = wake('clone-tab')
+  await vi.waitFor(() => expect(install).toHaveBeenCalled())
+  finishInstall()
+  // It has written its folder, which bears the id of the session that is woken next.
+  expect((await waking).teamId).toBe('s')
+  const second = await wake('r')
+  expect(second.teamId).not.toBe('s')
+  await Promise.all([runtime.stop('clone-tab'), runtime.stop('r')])
+
+  const together = await Promise.all([wake('r'), wake('other-tab')])
+  expect(together.map(({ teamId }) => teamId).sort()).toEqual([second.teamId, 's'].sort())
+  await runtime.stopAll()
+})
+
 test('a leader that has ended is asked for its summary once it runs again', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())

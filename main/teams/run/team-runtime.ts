@@ -13,11 +13,11 @@ import { listTeamRoles, listTeamSquads, resolveTeamRolesDir } from '../line-up/s
 import { resolveTeamsExtensionPath } from '../package/package-files'
 import type { TeamPackageService } from '../package/team-package'
 import { teamEnv, teamEnvSources } from '../team-environment'
-import { resolveTeamsRoot } from '../team-folders'
+import { resolveTeamsRoot, sessionTeamDir } from '../team-folders'
 import { teamSettingsStore } from '../team-settings'
 import { readLeaderState } from './agent-state'
 import type { TeamChainRequest, TeamChainResponse } from './chain-request'
-import { teamOfSession } from './moved-teams'
+import { freeTeamId, teamIdOfSession } from './moved-teams'
 import { clearTeamRosterDir } from './roster'
 import { TeamStartError } from './start-error'
 import { TeamRun, type TeamRunInput } from './team-run'
@@ -34,11 +34,16 @@ interface Leader {
   workspacePath: string
 }
 
+/** A start under way. It holds its team id from choosing it on, so that no other start takes it. */
+interface Claim {
+  teamId?: string
+}
+
 /** The running teams, one at the most beside a session. */
 export class TeamRuntime {
   private readonly teams = new Map<string, TeamRun>()
   /** Each start has a claim of its own; a stop takes it away. */
-  private readonly starting = new Map<string, symbol>()
+  private readonly starting = new Map<string, Claim>()
   private isEnding = false
 
   constructor(private readonly deps: RuntimeDeps) {
@@ -58,6 +63,9 @@ export class TeamRuntime {
   private isClaimed = (runtimeId: string): boolean =>
     this.teams.has(runtimeId) || this.starting.has(runtimeId)
 
+  private takenTeamIds = (): string[] =>
+    [...this.teams.values(), ...this.starting.values()].flatMap(({ teamId }) => teamId ?? [])
+
   getReport = (): TeamActiveReport =>
     Object.fromEntries([...this.teams].map(([runtimeId, team]) => [runtimeId, team.report()]))
 
@@ -68,13 +76,13 @@ export class TeamRuntime {
 
   async start(runtimeId: string, squadId: string): Promise<TeamActiveReport> {
     if (this.starting.has(runtimeId)) throw new TeamStartError('busy')
-    const claim = Symbol(squadId)
+    const claim: Claim = {}
     const isWanted = () => this.starting.get(runtimeId) === claim && !this.isEnding
     this.starting.set(runtimeId, claim)
     try {
       if (this.teamOf(runtimeId)?.squadId === squadId) return this.getReport()
       await this.end(runtimeId)
-      const input = await this.prepare(runtimeId, squadId)
+      const input = await this.prepare(runtimeId, squadId, claim)
       if (isWanted()) await this.run(input)
     } catch (error) {
       if (isWanted()) throw error
@@ -127,7 +135,7 @@ export class TeamRuntime {
   }
 
   /** Everything that a start needs; nothing has been started or written by then. */
-  private async prepare(runtimeId: string, squadId: string): Promise<TeamRunInput> {
+  private async prepare(runtimeId: string, squadId: string, claim: Claim): Promise<TeamRunInput> {
     this.leaderOf(runtimeId)
     const settings = teamSettingsStore.get()
     const teamsRoot = resolveTeamsRoot(settings)
@@ -136,10 +144,11 @@ export class TeamRuntime {
 
     // The tab may have been closed, or its agent restarted, while we looked.
     const { info, manager, workspacePath } = this.leaderOf(runtimeId)
-    const isTaken = (id: string) => [...this.teams.values()].some((team) => team.teamId === id)
-    const place = await teamOfSession(teamsRoot, info.sessionId, isTaken)
-    if (!place) throw new TeamStartError('sessionNotReady')
-    const { teamId, teamDir } = place
+    const lastId = await teamIdOfSession(info.sessionId)
+    const teamId = freeTeamId(info.sessionId, lastId, this.takenTeamIds())
+    claim.teamId = teamId
+    const teamDir = sessionTeamDir(teamsRoot, teamId)
+    if (!teamDir) throw new TeamStartError('sessionNotReady')
     const sources = teamEnvSources(settings)
     const effective = (key: string) => sources.find((source) => source.key === key)?.value
     const [leader, config, hasSession] = await Promise.all([

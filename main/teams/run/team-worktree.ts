@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises'
+import { mkdir, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '../../../shared/values'
 import { exists } from '../../base/exists'
@@ -13,15 +13,18 @@ async function openWorktree(base: string, teamDir: string, teamId: string, agent
   if (!root) throw new Error('not a git repository')
   const agentPart = sanitizeName(agentName)
   const branch = `vell-teams/${sanitizeName(teamId).slice(0, TEAM_PART_LENGTH) || 'team'}/${agentPart}`
-  const folder = join(teamDir, 'worktrees', agentPart)
+  const parent = join(teamDir, 'worktrees')
+  const folder = join(parent, agentPart)
+  await mkdir(parent, { recursive: true })
+  const own = await realpath(folder).catch(async () => join(await realpath(parent), agentPart))
+  const entry = (await listGitWorktrees(root)).find(({ path }) => path === own || path === folder)
   if (await exists(folder)) {
-    const own = await realpath(folder)
-    const known = (await listGitWorktrees(root)).map(({ path }) => path)
-    if (known.includes(own) || known.includes(folder)) return folder
+    if (entry) return folder
     throw new Error(`${folder} belongs to another repository`)
   }
-  // Its folder may have been removed by hand, which git then still counts as a worktree.
-  await runGit(['worktree', 'prune'], root)
+  // Git still lists a folder that was removed by hand. `worktree prune` would also destroy the
+  // index and HEAD of every worktree that the user has moved.
+  if (entry) await runGit(['worktree', 'remove', entry.path], root)
   const hasBranch = await gitValue(['rev-parse', '--verify', `refs/heads/${branch}`], root).then(
     () => true,
     () => false,

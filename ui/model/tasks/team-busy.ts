@@ -1,5 +1,8 @@
 import type { TeamSnapshot } from '../../../shared/types/teams'
 
+/** The chain alone doesn't tell: a teammate may still work on a task of the chain before it. */
 export const isTeamBusy = (team: TeamSnapshot | undefined): boolean =>
-  team?.state === 'starting' ||
-  (team?.chain?.tasks.some(({ status }) => status === 'in_progress') ?? false)
+  team !== undefined &&
+  (team.state === 'starting' ||
+    team.members.some(({ isWorking }) => isWorking) ||
+    (team.chain?.tasks.some(({ status }) => status === 'in_progress') ?? false))

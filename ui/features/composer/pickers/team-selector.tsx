@@ -80,7 +80,8 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
         title={title}
         aria-haspopup="menu"
         aria-expanded={isOpen}
-        disabled={disabled}
+        // Teammates outlive a leader that failed to restart, and are stopped from here.
+        disabled={disabled && !team}
         onClick={toggle}
       >
         {isBusy || team?.state === 'starting' ? <LoaderCircle className="spinning" /> : <Users />}

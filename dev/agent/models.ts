@@ -40,7 +40,7 @@ function customModels(engine: Engine): Model[] {
   const names = engine === 'qor' ? ['models.yml', 'models.yaml', 'models.json'] : ['models.json']
   const path = names.map((name) => join(agentHome(engine), name)).find((file) => existsSync(file))
   try {
-    const { providers } = parse(readFileSync(path!, 'utf8'))
+    const { providers } = parse(readFileSync(path!, 'utf8'), { logLevel: 'error' })
     return Object.entries<{ models?: Partial<Model>[] }>(providers).flatMap(([provider, entry]) =>
       (entry.models ?? []).map(({ id = '', name = id, ...model }) => ({
         ...practice(provider, { id, name, pace: 18 }),

@@ -1,6 +1,7 @@
-import { readFile, realpath, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { parse, stringify } from 'yaml'
+import { isDeepStrictEqual } from 'node:util'
+import { parse } from 'yaml'
 import { type Translate, t, tEnglish } from '../../shared/i18n'
 import type { AgentEngineKind } from '../../shared/types/agent'
 import type {
@@ -13,8 +14,8 @@ import { isRecord, messageOf, parseJson } from '../../shared/values'
 import { homeOf } from '../agent/find/probes'
 import { exists, isMissing } from '../base/exists'
 import { writeStoreFile } from '../base/store-file'
-
-type ModelsFormat = 'json' | 'yaml'
+import { writeUserFile } from '../base/user-file'
+import { type ModelsFormat, rewrite } from './models-text/rewrite'
 
 interface ModelsFileLocation {
   dir: string
@@ -52,15 +53,10 @@ export function isModelsConfig(value: unknown): value is ModelsConfig {
 /** Fails for a text that is neither; what it holds is for the caller to judge. */
 export function parseModelsFile(text: string, format: ModelsFormat): unknown {
   if (format === 'json') return parseJson(text)
-  const value: unknown = parse(text)
+  // The parser's warnings quote the file, keys included.
+  const value: unknown = parse(text, { logLevel: 'error' })
   if (value === null) return { providers: {} }
   return isRecord(value) && value.providers === null ? { ...value, providers: {} } : value
-}
-
-function serializeModelsFile(config: ModelsConfig, format: ModelsFormat): string {
-  return format === 'json'
-    ? `${JSON.stringify(config, null, 2)}\n`
-    : stringify(config, { lineWidth: 0 })
 }
 
 export async function readModelsConfigFile(engine: AgentEngineKind): Promise<ModelsReadResult> {
@@ -91,14 +87,17 @@ export async function writeModelsConfigFile(
   config: ModelsConfig,
   engine: AgentEngineKind,
 ): Promise<void> {
-  const { file, format } = await modelsFileLocation(engine)
-  // The file is the user's: a link stays a link, and who may read it stays the same.
-  const target = await realpath(file).catch(() => file)
-  const mode = await stat(target).then(
-    (found) => found.mode & 0o777,
-    () => NEW_FILE_MODE,
-  )
-  await writeStoreFile(target, serializeModelsFile(config, format), { mode })
+  const { file, name, format } = await modelsFileLocation(engine)
+  const before = await readFile(file, 'utf8').catch((error) => {
+    if (isMissing(error)) return null
+    throw error
+  })
+  const text = rewrite(before ?? '', format, config)
+  if (!isDeepStrictEqual(parseModelsFile(text, format), config)) {
+    throw new Error(t('models.writeFailure.wouldChangeOthers', { file: name }))
+  }
+  if (before === null) await writeStoreFile(file, text, { mode: NEW_FILE_MODE })
+  else await writeUserFile(file, text)
 }
 
 function describeModelsReadFailure(

@@ -1,10 +1,12 @@
 import {
+  chmodSync,
   copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -155,6 +157,21 @@ test('the models file is the one that is there, as it was when the editing began
   writeFileSync(yaml, 'providers:')
   expect(await request('models:write', config, 'qor', nothing)).toEqual({ success: true })
   expect(parseModelsFile(readFileSync(yaml, 'utf8'), 'yaml')).toEqual(config)
+})
+
+test('a saved file keeps its mode and its tags, and no warning quotes it', async () => {
+  const warn = vi.spyOn(process, 'emitWarning')
+  const text = 'providers:\n  a:\n    apiKey: !pass show x\n'
+  const file = put('.qor/agent/models.yml', text)
+  chmodSync(file, 0o666)
+  const a = { apiKey: 'show x' }
+  const config = { providers: { a: { ...a, api: 'x' } } }
+  expect(await request('models:write', config, 'qor', { providers: { a } })).toEqual({
+    success: true,
+  })
+  expect(readFileSync(file, 'utf8')).toBe(`${text}    api: x\n`)
+  expect(statSync(file).mode & 0o777).toBe(0o666)
+  expect(warn).not.toHaveBeenCalled()
 })
 
 test.each([

@@ -66,21 +66,43 @@ export const configToRows = ({ providers }: ModelsConfig): CustomProviderRow[] =
     }
   })
 
+const withoutIds = (rows: CustomProviderRow[]) =>
+  JSON.stringify(rows.map((row) => ({ ...row, id: undefined })))
+
+export const rowsDiffer = (file: ModelsConfig, rows: CustomProviderRow[]): boolean =>
+  withoutIds(rows) !== withoutIds(configToRows(file))
+
+const storedProvider = ({ providers }: ModelsConfig, origin: string | undefined): unknown =>
+  origin !== undefined && Object.hasOwn(providers, origin) ? providers[origin] : undefined
+
+/** Models that the file holds in another form are not shown, and a list would replace them. */
+export const hiddenModelsProblems = (basis: ModelsConfig, rows: CustomProviderRow[]): string[] =>
+  rows.flatMap(({ origin, key, models }) => {
+    const stored = storedProvider(basis, origin)
+    const hasHidden =
+      isRecord(stored) && isRecord(stored.models) && Object.keys(stored.models).length > 0
+    return hasHidden && models.length > 0 ? [t('errors.models.modelsNotList', { key })] : []
+  })
+
 /**
  * The file with the edited providers in the place of its own. What the editor doesn't show of a
  * provider or a model stays, also under a new name; nobody else's ever gets in.
  */
 export function rowsToConfig(basis: ModelsConfig, rows: CustomProviderRow[]): ModelsConfig {
   const providers = rows.map(({ origin, key, compat, models, ...texts }) => {
-    const known = origin !== undefined && Object.hasOwn(basis.providers, origin)
-    const provider: ProviderConfig = { ...(known && basis.providers[origin]) }
+    const stored = storedProvider(basis, origin)
+    const provider: ProviderConfig = isRecord(stored) ? { ...stored } : {}
     for (const field of TEXT_FIELDS) {
       if (texts[field]) provider[field] = texts[field]
       // What was no text was never shown, so nobody has emptied it.
-      else if (typeof provider[field] === 'string') delete provider[field]
+      else if (textOf(provider[field])) delete provider[field]
     }
     if (compat) provider.compat = compat
-    return [key.trim(), { ...provider, models }]
+    if (stored === undefined || models.length > 0 || Array.isArray(provider.models)) {
+      provider.models = models
+    }
+    const isLeftBlank = !isRecord(stored) && Object.keys(provider).length === 0
+    return [key.trim(), isLeftBlank ? stored : provider]
   })
   return normalizeModelsConfigForVell({ ...basis, providers: Object.fromEntries(providers) })
 }
@@ -109,6 +131,7 @@ function normalizeModelsConfigForVell(config: ModelsConfig): ModelsConfig {
 
 function shouldEnableOllamaCloudReasoningEffort(provider: ProviderConfig): boolean {
   return (
+    isRecord(provider) &&
     isOllamaCloudProvider(provider) &&
     provider.compat?.supportsReasoningEffort !== true &&
     modelsOf(provider).some(({ reasoning }) => reasoning === true)

@@ -2,7 +2,13 @@ import { expect, test } from 'vitest'
 import type { ModelsConfig } from '../../../shared/types/extensions'
 import { modelDisplayName } from './model-names'
 import { sortModelsByRecency } from './model-recency'
-import { configToRows, rowsToConfig, validateModelsConfig, withImageInput } from './models-config'
+import {
+  configToRows,
+  hiddenModelsProblems,
+  rowsToConfig,
+  validateModelsConfig,
+  withImageInput,
+} from './models-config'
 import { stepThinkingLevel, thinkingLevels } from './thinking-levels'
 
 test.each([
@@ -97,4 +103,14 @@ test('a models file written by hand is read past whatever is wrong in it', () =>
     ['', 'm', ''],
     ['m'],
   ])
+})
+
+test('what the editor can not show of a provider is saved as it was', () => {
+  const providers = { map: { apiKey: '', models: { m: {} } }, bare: { apiKey: 7 }, off: null }
+  const basis = { providers } as unknown as ModelsConfig
+  const rows = configToRows(basis)
+  expect(rowsToConfig(basis, rows)).toEqual(basis)
+  expect(hiddenModelsProblems(basis, rows)).toEqual([])
+  const filled = rows.map((row) => ({ ...row, models: [{ id: 'new' }] }))
+  expect(hiddenModelsProblems(basis, filled)).toEqual([expect.stringContaining('"map"')])
 })

@@ -8,6 +8,7 @@ import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import {
   type CustomProviderRow,
+  hiddenModelsProblems,
   rowsToConfig,
   validateModelsConfig,
 } from '../../model/agent-models/models-config'
@@ -72,7 +73,7 @@ export const createModelFilesSlice: Slice<ModelFilesSlice> = (set, get) => ({
   },
   saveCustomModels: async ({ location, basis, rows }) => {
     const config = rowsToConfig(basis, rows)
-    const errors = validateModelsConfig(config)
+    const errors = [...validateModelsConfig(config), ...hiddenModelsProblems(basis, rows)]
     if (errors.length > 0) return { ok: false, errors }
     const written = await window.vellDesktop.models.write(config, location.engine, basis)
     if (!written.success) {

@@ -83,6 +83,27 @@ test.each(FILES)('in %s only what was edited changes', (_, format, text) => {
   )
 })
 
+test.each([
+  '%YAML 1.1\n---\nproviders:\n  a:\n    size: 1_000\n    quick: yes\n',
+  `---
+base: &base
+    api: x
+providers:
+    a:
+        <<: *base
+        text: |
+            one
+
+              two
+        words: one
+            two
+    # The end
+`,
+  'providers:\n  a:\n    models:\n    - id: m\n      input: [ text ]\n',
+])('a file keeps its own manner: %j', (text) => {
+  expect(edited(text, 'yaml', () => {})).toBe(text)
+})
+
 test('a model that moves up keeps its comment and its numbers', () => {
   const written = edited(YAML, 'yaml', ({ work }) => {
     work.models = [{ ...work.models[1], name: '12' }]

@@ -65,7 +65,7 @@ function printYaml(document: Document, source: string, step: string): string {
       flowCollectionPadding: /[[{] \S/.test(source),
     })
     .replace(/.+/g, (line) => {
-      const indent = ' '.repeat(line.search(/[^ -]/)) + step
+      const indent = ' '.repeat(line.search(/[^ -]|$/)) + step
       return line.replace(marks, (_, index) => indented(kept[index]!, indent))
     })
 }

@@ -18,6 +18,7 @@ const FILES = {
   'one/main.ts': 'export const place = "one"\r\n',
   'two/main.ts': 'export const place = "two"\r\n',
   'guide.md': '# The guide\n\nRead **on**.\n',
+  'page.html': '\uFEFF<h1>Old page</h1>',
   'costly.svg': COSTLY_PICTURE,
   'dot.svg': `<!DOCTYPE svg [<!ENTITY ns_svg "http://www.w3.org/2000/svg">]>
 <svg xmlns="&ns_svg;" width="20" height="20"><circle r="9"/></svg>`,
@@ -115,9 +116,27 @@ test('files open from a message and the palette, are edited and saved, and no ed
     .waitFor()
   await openByName('dot.svg')
   const image = page.getByRole('img', { name: 'dot.svg' })
-  await eventually(async () =>
-    expect(await image.evaluate((shown) => (shown as HTMLImageElement).naturalWidth)).toBe(20),
-  )
+  const hasWidth = (width: number) =>
+    eventually(async () =>
+      expect(await image.evaluate((shown) => (shown as HTMLImageElement).naturalWidth)).toBe(width),
+    )
+  await hasWidth(20)
+
+  // Previews follow the disk.
+  writeFileSync(join(folder, 'dot.svg'), FILES['dot.svg'].replace('width="20"', 'width="30"'))
+  await hasWidth(30)
+  await openByName('page.html')
+  const preview = page.frameLocator('webview iframe')
+  await preview.getByText('Old page').waitFor()
+  writeFileSync(join(folder, 'page.html'), FILES['page.html'].replace('Old', 'New'))
+  await preview.getByText('New page').waitFor()
+
+  await page.getByRole('button', { name: /source/i }).click()
+  await text('page.html').click()
+  await keyboard.press('ControlOrMeta+Home')
+  await keyboard.type('first\n')
+  await press('Save file')
+  await eventually(() => expect(read('page.html')).toBe('\uFEFFfirst\n<h1>New page</h1>'))
 })
 
 test('a project inside a repository shows its own changes, whoever makes them, and finds its texts', async () => {

@@ -8,6 +8,7 @@ const COLORS = {
   background: BACKGROUND,
   foreground: FOREGROUND,
   cursor: FOREGROUND,
+  cursorAccent: BACKGROUND,
   selectionBackground: ['--cm-selection-bg', '#3b82f666'],
   black: BACKGROUND,
   red: ['--color-error', '#ef4444'],

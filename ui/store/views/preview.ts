@@ -12,6 +12,8 @@ export interface PreviewTarget {
 export interface PreviewSlice {
   /** The file shown beside the chat. */
   previewTarget: PreviewTarget | null
+  /** Grows when the file shown is opened again. */
+  previewOpenings: number
   editorDirty: boolean
   /** False when the user keeps the unsaved edits of the file shown. */
   setPreviewTarget: (target: PreviewTarget | null) => Promise<boolean>
@@ -21,13 +23,13 @@ export interface PreviewSlice {
 
 export const createPreviewSlice: Slice<PreviewSlice> = (set, get) => ({
   previewTarget: null,
+  previewOpenings: 0,
   editorDirty: false,
   setPreviewTarget: async (target) => {
     const { previewTarget: shown, confirmDiscardEditorChanges } = get()
-    const isSameFile =
-      target?.kind === 'code' && shown?.kind === 'code' && target.path === shown.path
+    const isSameFile = target && target.kind === shown?.kind && target.path === shown.path
     if (isSameFile) {
-      set({ previewTarget: target })
+      set({ previewTarget: target, previewOpenings: get().previewOpenings + 1 })
       return true
     }
     if (!(await confirmDiscardEditorChanges())) return false

@@ -59,14 +59,14 @@ export function CodeEditor(props: CodeEditorProps) {
   })
 
   useLayoutEffect(() => {
-    const { value: doc, savedValue: saved } = latest.current
+    const { value: content, savedValue: saved } = latest.current
     let lineBreaks = lineBreaksOf(saved)
     const lineSeparator = new Compartment()
     const look = new Compartment()
     const view = new EditorView({
       parent: container.current!,
       state: EditorState.create({
-        doc,
+        doc: lineBreaks.docOf(content),
         extensions: [
           codeEditorSetup,
           gitGutter,
@@ -92,7 +92,8 @@ export function CodeEditor(props: CodeEditorProps) {
         // Somebody may have changed those in the file too, and they decide how the text is split.
         lineBreaks = lineBreaksOf(text)
         view.dispatch({ effects: lineSeparator.reconfigure(lineBreaks.extension) })
-        view.dispatch({ changes: changeTo(view.state.toText(text), view.state.doc) })
+        const next = view.state.toText(lineBreaks.docOf(text))
+        view.dispatch({ changes: changeTo(next, view.state.doc) })
       },
     }
     return () => view.destroy()

@@ -38,6 +38,15 @@ test.each(['a\nb\n', 'a\r\nb\r\n', 'a\r\nb\nc\n', 'a\rb\r', 'a\rb\r\n', 'a', '']
   },
 )
 
+test('a byte order mark stays before whatever is put at the start', () => {
+  const text = '\uFEFFa\r\n'
+  const { docOf, textOf } = lineBreaksOf(text)
+  const { state } = EditorState.create({ doc: docOf(text) }).update({
+    changes: { from: 0, insert: 'x\n' },
+  })
+  expect(textOf(state)).toBe('\uFEFFx\r\na\r\n')
+})
+
 test('what is pasted takes the line breaks of the file', () => {
   const { extension, textOf } = lineBreaksOf('a\r\n')
   const state = EditorState.create({ doc: 'a\r\n', extensions: extension })

@@ -62,7 +62,7 @@ function OpenFile({ path, relativePath, name }: PreviewTarget) {
       )
     }
     if (view === 'preview' && kind === 'html') {
-      return <HtmlPreview path={path} name={name} saves={file.saves} />
+      return <HtmlPreview path={path} name={name} onDisk={file.onDisk} />
     }
     return (
       <CodeEditor
@@ -135,11 +135,20 @@ function OpenFile({ path, relativePath, name }: PreviewTarget) {
   )
 }
 
-/** The file as it is on disk, drawn anew after each save. */
-function HtmlPreview({ path, name, saves }: { path: string; name: string; saves: number }) {
+/** The file as it is on disk, drawn anew when it changes there or is opened again. */
+function HtmlPreview({
+  path,
+  name,
+  onDisk,
+}: {
+  path: string
+  name: string
+  onDisk: string | null
+}) {
   const { t } = useTranslation()
   const [rules, setRules] = useState<WorkspaceRulesStatus | null>(null)
   const [trustGiven, setTrustGiven] = useState(0)
+  const openings = useAppStore((state) => state.previewOpenings)
   const folder = rules?.workspacePath
 
   useEffect(() => {
@@ -164,7 +173,7 @@ function HtmlPreview({ path, name, saves }: { path: string; name: string; saves:
       )}
       <webview
         className="file-preview-page"
-        key={`${saves} ${trustGiven}`}
+        key={`${openings} ${trustGiven} ${onDisk}`}
         src={toFileUrl(path)}
         partition={HTML_PREVIEW_PARTITION}
         title={name}

@@ -1,6 +1,6 @@
 import './preview.css'
 import { Image, X } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { visibleName } from '../../../../shared/text/visible-text'
 import type { AttachmentContent } from '../../../../shared/types/files'
 import { SvgBlock } from '../../../chat/markdown/svg-block'
@@ -11,9 +11,12 @@ import { useAppStore } from '../../../store'
 import type { PreviewTarget } from '../../../store/views/preview'
 import { type PreviewLoadError, toPreviewLoadError } from './preview-error'
 import { closePreview, PreviewErrorText, PreviewLoading } from './preview-state'
+import { useRereading } from './use-rereading'
 
 /** Beside those that stand in the file itself. */
 const MAX_REPEATED_SHAPES = 50_000
+/** A larger picture costs too much to be read every few seconds. */
+const MAX_WATCHED_LENGTH = 1_000_000
 
 type Shown = { dataUrl: string } | { source: string }
 
@@ -38,22 +41,40 @@ function OpenImage({ path, name }: PreviewTarget) {
   const { t } = useTranslation()
   const [shown, setShown] = useState<Shown | null>(null)
   const [error, setError] = useState<PreviewLoadError | null>(null)
+  const [isLarge, setLarge] = useState(false)
+  const { occasion, isReading } = useRereading(!isLarge)
+  const lastRead = useRef<string | null>(null)
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each occasion may bring a newer file
   useEffect(() => {
     let isCurrent = true
-    window.vellDesktop.files.readAttachment(path).then(
-      (file) => {
-        if (!isCurrent) return
-        const found = toShown(file)
-        if (found) setShown(found)
-        else setError({ kind: 'unsupportedFile' })
-      },
-      (failure) => isCurrent && setError(toPreviewLoadError(failure, 'readFailed')),
-    )
+    function show(file: AttachmentContent): void {
+      const content = file.kind === 'image' ? file.image.data : file.content
+      if (content === lastRead.current) return
+      lastRead.current = content
+      const found = toShown(file)
+      setLarge(content.length > MAX_WATCHED_LENGTH)
+      setShown(found)
+      setError(found ? null : { kind: 'unsupportedFile' })
+    }
+    function fail(failure: unknown): void {
+      lastRead.current = null
+      setError(toPreviewLoadError(failure, 'readFailed'))
+    }
+    isReading.current = true
+    window.vellDesktop.files
+      .readAttachment(path)
+      .then(
+        (file) => isCurrent && show(file),
+        (failure) => isCurrent && fail(failure),
+      )
+      .finally(() => {
+        if (isCurrent) isReading.current = false
+      })
     return () => {
       isCurrent = false
     }
-  }, [path])
+  }, [path, occasion])
 
   return (
     <section className="file-preview" aria-label={name}>

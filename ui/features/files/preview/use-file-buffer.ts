@@ -1,12 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { baseName } from '../../../../shared/paths'
-import { pollWhileSeen } from '../../../controls/poll-while-seen'
 import { t } from '../../../i18n'
 import { useAppStore } from '../../../store'
-import { useChatVisible } from '../../../store/views/visibility'
 import { createDebouncedBuffer } from '../editor/debounced-buffer'
 import { type PreviewLoadError, toPreviewLoadError } from './preview-error'
+import { useRereading } from './use-rereading'
 
 const EDITOR_INPUT_DEBOUNCE_MS = 150
 const SAVED_BADGE_MS = 2000
@@ -27,11 +26,11 @@ async function mayReplace(path: string, savedContent: string | null, text: strin
 /** The text of one file between the disk and the editor. A PDF is left to its viewer. */
 export function useFileBuffer(path: string, isPdf: boolean) {
   const setEditorDirty = useAppStore((state) => state.setEditorDirty)
-  const isAgentWorking = useAppStore((state) => state.isStreaming)
+  const { occasion, isReading, readAgain } = useRereading()
   const [content, setContent] = useState<string | null>(null)
   const [savedContent, setSavedContent] = useState<string | null>(null)
-  /** Grows whenever the disk may hold a newer text. */
-  const [readings, setReadings] = useState(0)
+  /** Ahead of `savedContent` when somebody else writes the file while it is edited here. */
+  const [onDisk, setOnDisk] = useState<string | null>(null)
   const [error, setError] = useState<PreviewLoadError | null>(null)
   const [isSaving, setIsSaving] = useState(false)
   /** Grows with each save. */
@@ -39,14 +38,13 @@ export function useFileBuffer(path: string, isPdf: boolean) {
   const [showsSaved, setShowsSaved] = useState(false)
   /** What the editor holds, ahead of `content` while somebody types. */
   const typed = useRef<string | null>(null)
-  const isReading = useRef(false)
   const isOpen = useRef(true)
   // Drawn at once: a key pressed between the commit and a later drawing would be overwritten.
   const [buffer] = useState(() =>
     createDebouncedBuffer(EDITOR_INPUT_DEBOUNCE_MS, (text) => flushSync(() => setContent(text))),
   )
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each reading and each turn of the agent may bring a newer file
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each occasion may bring a newer file
   useEffect(() => {
     if (isPdf) return
     let isCurrent = true
@@ -58,6 +56,7 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     isReading.current = true
     window.vellDesktop.files.read(path).then(
       (text) => {
+        if (isCurrent) setOnDisk(text)
         if (!mayShow()) return
         typed.current = text
         setContent(text)
@@ -71,21 +70,7 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     return () => {
       isCurrent = false
     }
-  }, [path, isPdf, readings, isAgentWorking])
-
-  const isVisible = useChatVisible()
-  useEffect(() => {
-    const readAgain = () => setReadings((count) => count + 1)
-    const unsubscribe = window.vellDesktop.onFileChange(readAgain)
-    // Changes deep in a project are not reported. A slow drive is given the time that it takes.
-    const stopPolling = isVisible
-      ? pollWhileSeen(() => isReading.current || readAgain())
-      : undefined
-    return () => {
-      unsubscribe()
-      stopPolling?.()
-    }
-  }, [isVisible])
+  }, [path, isPdf, occasion])
 
   useEffect(() => {
     isOpen.current = true
@@ -119,6 +104,7 @@ export function useFileBuffer(path: string, isPdf: boolean) {
       await window.vellDesktop.files.write(path, text)
       setError(null)
       setSavedContent(text)
+      setOnDisk(text)
       setSaves((count) => count + 1)
       // A slow save may end when the mark belongs to the next file already.
       if (isOpen.current) setEditorDirty(typed.current !== text)
@@ -136,8 +122,8 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     typed.current = savedContent
     setContent(savedContent)
     setEditorDirty(false)
-    setReadings((count) => count + 1)
+    readAgain()
   }
 
-  return { content, savedContent, error, isSaving, showsSaved, saves, edit, save, revert }
+  return { content, savedContent, error, isSaving, showsSaved, onDisk, edit, save, revert }
 }

@@ -6,6 +6,7 @@ import { qorAgent, readLog, scriptEnv } from '../../dev/agent/testing'
 import { BINDING } from '../../shell/messages'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
+import { inSight } from './sight'
 
 const openSettings = (page: Page) =>
   page.getByRole('button', { name: 'Settings', exact: true }).first().click()
@@ -150,6 +151,52 @@ test('rules and agent count from Save on', async () => {
     const engines = readLog(log).flatMap(({ event, engine }) => (event === 'start' ? [engine] : []))
     expect(engines).toEqual(['vell', 'qor'])
   })
+})
+
+test('the footer tells what is not saved and leads there, and else leaves the page in its place', async () => {
+  const { home, folder } = createProject()
+  mkdirSync(join(home, '.vell/agent'), { recursive: true })
+  const models = { providers: { mine: { apiKey: 'sk-1', models: [] } } }
+  writeFileSync(join(home, '.vell/agent/models.json'), JSON.stringify(models))
+  const { page, dataDir } = await openApp({ home, folder })
+  await openSettings(page)
+  const screen = page.getByRole('region', { name: 'Settings', exact: true })
+  const button = (name: string) => screen.getByRole('button', { name, exact: true })
+  const scrolled = () => screen.evaluate(({ scrollTop }) => scrollTop)
+  const timeout = screen.getByRole('textbox', { name: 'Hook timeout (ms)' })
+  const savedTimeout = await timeout.inputValue()
+
+  await timeout.fill('5000')
+  await button('Remove provider').click()
+  await screen.getByRole('switch').first().click()
+  const before = readFileSync(join(dataDir, 'settings.json'), 'utf8')
+  await button('Save Settings').press('Enter')
+  await eventually(() => expect(stored(dataDir)).not.toEqual(JSON.parse(before)))
+  await screen.locator('footer > .primary:focus').waitFor()
+  expect(await button('Saved!').count()).toBe(0)
+  await button('Still to save: Team parameters').click()
+  await inSight(button('Save').last())
+  await timeout.fill(savedTimeout)
+  await button('Still to save: Team parameters').waitFor({ state: 'detached' })
+  await button('Still to save: Custom Models').click()
+  await inSight(button('Save models.json'))
+  await button('Discard my edits and read the file again').click()
+  expect(await screen.getByLabel(/^apiKey/).inputValue()).toBe('sk-1')
+
+  await screen.evaluate((view) => view.scrollTo({ top: 300 }))
+  const { x, y } = (await screen.locator('footer > .primary').boundingBox())!
+  await page.mouse.click(x + 5, y + 5)
+  await button('Saved!').waitFor()
+  await screen.locator('footer > .primary:focus').waitFor()
+  expect(await scrolled()).toBe(300)
+
+  await button('Add rule').click()
+  // The same complaint is shown as often as it is earned.
+  for (const top of [0, 100_000]) {
+    await screen.evaluate((view, to) => view.scrollTo({ top: to }), top)
+    await page.mouse.click(x + 5, y + 5)
+    await inSight(screen.getByText('Rule 1: tool is required'))
+  }
 })
 
 test('a key that was meant for a prompt trusts no project', async () => {

@@ -6,6 +6,7 @@ import { readLog, scriptEnv } from '../../dev/agent/testing'
 import { startPracticeSite } from '../../dev/practice-site/site'
 import { eventually } from '../eventually'
 import { createProject, openApp, processesOf } from './app'
+import { inSight } from './sight'
 
 const PRACTICE_INDEX = 'dev/practice-site/files/themes.vell-corvane.example/index.json'
 
@@ -36,6 +37,19 @@ test('a theme is made in the live window, renamed, fetched from the gallery and 
   const dialog = page.getByRole('dialog')
   await dialog.getByLabel('App background').first().fill('#123')
   await eventually(async () => expect(await color(page, 'app')).toBe('#123'))
+  await dialog.locator('summary').first().click()
+  await dialog.getByLabel('Muted', { exact: true }).fill('#445566')
+  await dialog.getByLabel('Inverse', { exact: true }).fill('#ffff00')
+  const textColor = (selector: string) =>
+    dialog
+      .locator(selector)
+      .first()
+      .evaluate((text) => getComputedStyle(text).color)
+  await eventually(async () => expect(await textColor('.muted')).toBe('rgb(68, 85, 102)'))
+  await eventually(async () => expect(await textColor('.primary')).toBe('rgb(255, 255, 0)'))
+  await dialog.getByLabel('App background').first().fill('#12')
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  await inSight(dialog.getByRole('alert'))
   await dialog.getByRole('button', { name: 'Cancel' }).last().click()
   await eventually(async () => expect(await color(page, 'app')).toBe(before))
 
@@ -67,6 +81,11 @@ test('a theme is made in the live window, renamed, fetched from the gallery and 
   await gallery.getByRole('button', { name: 'Show more (988)' }).waitFor()
   expect(await gallery.locator('.theme-preview').count()).toBe(12)
   expect(site.requests.filter((url) => url.includes('screenshot'))).toEqual([])
+  const address = `https://themes.vell-corvane.example/${harbour.file}`
+  site.serve(address, '{}')
+  await gallery.getByRole('button', { name: 'Install' }).first().click()
+  await inSight(gallery.getByRole('alert'))
+  site.serve(address, JSON.stringify(harbour.theme))
   await gallery.getByRole('button', { name: 'View Harbour details' }).last().click()
   await gallery.getByRole('button', { name: 'Back to all themes' }).click()
   const seen = gallery.getByRole('button', { name: 'View Harbour details' }).last()

@@ -10,7 +10,8 @@ export function useBusy() {
   // What becomes inert loses the focus, and gets it back unless that has gone elsewhere.
   useLayoutEffect(() => {
     if (isBusy || !focused.current) return
-    if (document.activeElement === document.body) (focused.current as HTMLElement).focus()
+    if (document.activeElement === document.body)
+      (focused.current as HTMLElement).focus({ preventScroll: true })
     focused.current = null
   }, [isBusy])
 

@@ -1,4 +1,5 @@
-import { createContext, type ReactNode, useContext, useMemo, useState } from 'react'
+import { createContext, type ReactNode, useCallback, useContext, useMemo, useState } from 'react'
+import type { TextKey } from '../../../shared/i18n'
 import type { PermissionScope } from '../../../shared/types/permissions'
 import type { AppSettings } from '../../../shared/types/settings'
 import { useAppStore } from '../../store'
@@ -12,6 +13,12 @@ export interface RulesProblem {
   text: string
 }
 
+/** A section with edits that only its own button saves. */
+interface UnsavedSection {
+  title: TextKey
+  show: () => void
+}
+
 /** What lives as long as the screen; all other edits are in the store's draft. */
 interface SettingsForm {
   /** Where sliders stand that were moved but not confirmed. */
@@ -21,14 +28,23 @@ interface SettingsForm {
   settleSizes: (saved: SettingsForm['sizes']) => void
   rulesProblem: RulesProblem | null
   setRulesProblem: (problem: RulesProblem | null) => void
+  unsaved: UnsavedSection[]
 }
 
 const SettingsFormContext = createContext<SettingsForm | null>(null)
+
+/** Answers how to take the note back. Apart from the form, so that no slider draws these sections. */
+export const NoteUnsavedContext = createContext((_section: UnsavedSection) => () => {})
 
 /** A change draws only what reads it: the sections are many, and a slider moves fast. */
 export function SettingsFormProvider({ children }: { children: ReactNode }) {
   const [sizes, setSizes] = useState<SettingsForm['sizes']>({})
   const [rulesProblem, setRulesProblem] = useState<RulesProblem | null>(null)
+  const [unsaved, setUnsaved] = useState<UnsavedSection[]>([])
+  const noteUnsaved = useCallback((section: UnsavedSection) => {
+    setUnsaved((sections) => [...sections, section])
+    return () => setUnsaved((sections) => sections.filter((other) => other !== section))
+  }, [])
   const form = useMemo<SettingsForm>(
     () => ({
       sizes,
@@ -36,10 +52,15 @@ export function SettingsFormProvider({ children }: { children: ReactNode }) {
       settleSizes: (saved) => setSizes((now) => (now === saved ? {} : now)),
       rulesProblem,
       setRulesProblem,
+      unsaved,
     }),
-    [sizes, rulesProblem],
+    [sizes, rulesProblem, unsaved],
   )
-  return <SettingsFormContext value={form}>{children}</SettingsFormContext>
+  return (
+    <SettingsFormContext value={form}>
+      <NoteUnsavedContext value={noteUnsaved}>{children}</NoteUnsavedContext>
+    </SettingsFormContext>
+  )
 }
 
 export function useSettingsForm(): SettingsForm {

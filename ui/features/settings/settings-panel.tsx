@@ -38,9 +38,10 @@ function SettingsFooter() {
   const { t } = useTranslation()
   const isLoaded = useAppStore(({ settings }) => settings !== null)
   const shortcuts = useAppStore(activeShortcuts)
-  const { sizes, settleSizes, setRulesProblem } = useSettingsForm()
+  const { sizes, settleSizes, setRulesProblem, unsaved } = useSettingsForm()
   const [outcome, setOutcome] = useState<SaveOutcome | null>(null)
   const { isBusy, run } = useBusy()
+  const isAllSaved = outcome?.saved && unsaved.length === 0
   const areShortcutsValid = !shortcutProblem(shortcuts, window.vellDesktop.system.platform)
 
   useEffect(() => {
@@ -84,13 +85,20 @@ function SettingsFooter() {
         disabled={!isLoaded || !areShortcutsValid || isBusy}
         onClick={() => finish(saveSettingsForm(sizes))}
       >
-        {outcome?.saved ? <Check /> : <Save />}
-        {outcome?.saved ? t('settings.actions.saved') : t('settings.actions.save')}
+        {isAllSaved ? <Check /> : <Save />}
+        {isAllSaved ? t('settings.actions.saved') : t('settings.actions.save')}
       </button>
       <button type="button" disabled={isBusy} onClick={reset}>
         <RotateCcw />
         {t('settings.actions.reset')}
       </button>
+      <div role="status" className="settings-line">
+        {unsaved.map(({ title, show }) => (
+          <button key={title} type="button" className="link settings-unsaved" onClick={show}>
+            {t('settings.actions.unsavedSection', { section: t(title) })}
+          </button>
+        ))}
+      </div>
     </footer>
   )
 }

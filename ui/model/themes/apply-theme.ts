@@ -2,6 +2,7 @@ import { useSyncExternalStore } from 'react'
 import { SYSTEM_THEME_ID } from '../../../shared/themes/builtin-themes'
 import { resolveThemeVars } from '../../../shared/themes/theme-vars'
 import type { ThemeFile } from '../../../shared/types/themes'
+import { ownColorVars } from './own-colors'
 import {
   DARK_SCHEME_QUERY,
   registeredOrFallback,
@@ -28,7 +29,8 @@ function applyThemeVars(
 
 function paintTheme(file: ThemeFile): void {
   const root = document.documentElement
-  appliedVarKeys = applyThemeVars(root, resolveThemeVars(file), appliedVarKeys)
+  const vars = { ...resolveThemeVars(file), ...ownColorVars(file) }
+  appliedVarKeys = applyThemeVars(root, vars, appliedVarKeys)
   root.classList.toggle('light', file.kind === 'light')
   root.style.colorScheme = file.kind
   shownTheme = file

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { BUILTIN_THEMES } from '../../../shared/themes/builtin-themes'
 import { resolveThemeVars } from '../../../shared/themes/theme-vars'
 import { bootPaints } from './boot-theme'
+import { ownColorVars } from './own-colors'
 import { getRegisteredThemes, resolveSystemThemeSlot, setUserThemes } from './registry'
 import { uiFontStack } from './ui-font'
 
@@ -33,6 +34,22 @@ test('the page starts in the colours of the two standard themes', () => {
     )
   expect(declared(darkRules)).toEqual(resolveThemeVars(dark.file))
   expect(declared(lightRules)).toEqual(resolveThemeVars(light.file))
+})
+
+test('only the colours that a theme has of its own are shown as set', () => {
+  for (const { file } of BUILTIN_THEMES) expect(ownColorVars(file)).toEqual({})
+  const copy = {
+    ...dark.file,
+    seeds: { ...dark.file.seeds, error: '#800' },
+    overrides: { ...dark.file.overrides, muted: '#555', inverse: '#ff0' },
+    syntax: { comment: '#333' },
+  }
+  expect(ownColorVars(copy)).toEqual({
+    '--text-error': 'var(--color-error)',
+    '--text-muted': 'var(--color-muted)',
+    '--text-inverse': 'var(--color-inverse)',
+    '--own-comment': 'var(--cm-comment)',
+  })
 })
 
 test('a system slot shows themes of its own kind only', () => {

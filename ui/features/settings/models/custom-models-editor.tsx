@@ -6,10 +6,15 @@ import { useBusy } from '../../../controls/use-busy'
 import { formatIpcError } from '../../../failures'
 import { useTranslation } from '../../../i18n'
 import { generateId } from '../../../ids'
-import { type CustomProviderRow, configToRows } from '../../../model/agent-models/models-config'
+import {
+  type CustomProviderRow,
+  configToRows,
+  rowsDiffer,
+} from '../../../model/agent-models/models-config'
 import { RichText } from '../../../rich-text'
 import { useAppStore } from '../../../store'
 import type { CustomModelsDraft } from '../../../store/settings/model-files'
+import { useOwnSave } from '../use-own-save'
 import { API_OPTIONS, ProviderCard } from './provider-card'
 
 /** The unsaved edits of the shown file, else the file itself. */
@@ -79,7 +84,9 @@ function ProviderList({ draft }: { draft: CustomModelsDraft }) {
   const [isOutdated, setOutdated] = useState(false)
   const [wasSaved, setSaved] = useState(false)
   const { isBusy, run } = useBusy()
-  const isEdited = useAppStore((state) => location.file in state.customModelsDrafts)
+  const file = useAppStore((state) => state.customModels) ?? draft.basis
+  const isEdited = useMemo(() => rowsDiffer(file, rows), [file, rows])
+  const saveButton = useOwnSave('settings.sections.customModels', isEdited)
   const { editCustomModels, saveCustomModels, dropCustomModelsDraft, loadCustomModels } =
     useAppStore.getState()
   const engine = agentEngineLabel(location.engine) ?? DEFAULT_AGENT_ENGINE_LABEL
@@ -148,15 +155,22 @@ function ProviderList({ draft }: { draft: CustomModelsDraft }) {
         </ul>
       )}
       <div className="settings-line">
-        <button type="button" className="primary" disabled={isBusy} onClick={() => run(save())}>
+        <button
+          ref={saveButton}
+          type="button"
+          className="primary"
+          disabled={isBusy}
+          onClick={() => run(save())}
+        >
           <Save />
           {t('customModels.saveButton', { fileName: location.name })}
         </button>
-        {isOutdated && (
-          <button type="button" onClick={discard}>
+        {(isEdited || isOutdated) && (
+          <button type="button" disabled={isBusy} onClick={discard}>
             {t('customModels.discardButton')}
           </button>
         )}
+        {isEdited && <span className="badge warning">{t('customModels.unsavedBadge')}</span>}
         {wasSaved && !isEdited && (
           <button type="button" onClick={() => void useAppStore.getState().restartVell()}>
             <RotateCw />

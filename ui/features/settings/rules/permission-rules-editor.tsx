@@ -1,10 +1,11 @@
 import './rules.css'
 import { Copy, Download, Plus, ShieldAlert, ShieldCheck, Trash2, Upload } from 'lucide-react'
-import { useId } from 'react'
+import { useEffect, useId, useRef } from 'react'
 import type { PermissionRule, PermissionScope } from '../../../../shared/types/permissions'
 import { IconButton } from '../../../controls/icon-button'
 import { SelectField } from '../../../controls/settings-row'
 import { useTranslation } from '../../../i18n'
+import type { RulesProblem } from '../form'
 import { emptyRule } from './rule-list'
 
 const TOOL_SUGGESTIONS = ['*', 'bash', 'edit', 'write', 'read', 'grep']
@@ -23,7 +24,7 @@ interface EditorProps {
   workspaceHasAllowRules: boolean
   onSetWorkspaceTrust: (trusted: boolean) => void
   loadError: string | null
-  actionError: string | null
+  actionError: RulesProblem | null
 }
 
 /** One scope's rules, line by line. */
@@ -31,6 +32,11 @@ export function PermissionRulesEditor(props: EditorProps) {
   const { rules, onChange, scope, workspaceExists, loadError, actionError } = props
   const { t } = useTranslation()
   const suggestions = useId()
+  const alert = useRef<HTMLParagraphElement>(null)
+  // "Save Settings" is pressed anywhere on the screen.
+  useEffect(() => {
+    if (actionError) alert.current?.scrollIntoView({ block: 'nearest' })
+  }, [actionError])
   return (
     <div className="rules-editor">
       <div className="settings-line">
@@ -98,8 +104,8 @@ export function PermissionRulesEditor(props: EditorProps) {
         {t('permissionRules.addRuleButton')}
       </button>
       {actionError && (
-        <p role="alert" className="notice error small">
-          {actionError}
+        <p ref={alert} role="alert" className="notice error small rules-problem">
+          {actionError.text}
         </p>
       )}
     </div>

@@ -120,7 +120,7 @@ export function PermissionRulesRow() {
             .finally(reload)
         }
         loadError={saved[scope].loadError}
-        actionError={rulesProblem?.scope === scope ? rulesProblem.text : null}
+        actionError={rulesProblem?.scope === scope ? rulesProblem : null}
       />
     </SettingsRow>
   )

@@ -6,6 +6,7 @@ import { useBusy } from '../../../controls/use-busy'
 import { formatIpcError } from '../../../failures'
 import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
+import { useOwnSave } from '../use-own-save'
 import { draftFromSettings, editsSince, type TeamSettingsDraft } from './draft'
 import { BehaviorFields, HookFields } from './team-fields'
 
@@ -30,7 +31,10 @@ export function TeamForm({
   const [edits, setEdits] = useState<Partial<TeamSettingsDraft>>({})
   const [outcome, setOutcome] = useState<Outcome>(null)
   const { isBusy, run } = useBusy()
-  const draft = { ...draftFromSettings(report.settings), ...edits }
+  const stored = draftFromSettings(report.settings)
+  const draft = { ...stored, ...edits }
+  const isEdited = Object.keys(editsSince(stored, edits)).length > 0
+  const saveButton = useOwnSave('settings.sections.team', isEdited)
   const settings = normalizeTeamSettings(draft)
   const error = outcome !== null && outcome !== 'saved' ? outcome.error : null
   const isSaved = outcome === 'saved' && Object.keys(edits).length === 0
@@ -76,6 +80,7 @@ export function TeamForm({
       </div>
       <div className="settings-line">
         <button
+          ref={saveButton}
           type="button"
           className="primary"
           disabled={!isValid || isBusy}

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { BUILTIN_THEMES } from '../../../../shared/themes/builtin-themes'
 import {
   ADVANCED_TOKENS,
+  copyName,
   normalizeHexColor,
   tokenLabel,
   withOverride,
@@ -26,4 +27,15 @@ test('the last pin that goes takes its list along', () => {
 test('the advanced colours are those without a seed', () => {
   expect(ADVANCED_TOKENS).toHaveLength(32)
   expect(tokenLabel('md-pre-bg')).toBe('Md Pre Bg')
+})
+
+test('a copy gets a name that is free, and not too long', () => {
+  const long = 'x'.repeat(64)
+  const themes = ['Dark Copy', 'Dark Copy 2', long].map((name) => ({
+    id: name,
+    file: { ...BUILTIN_THEMES[0].file, name },
+  }))
+  expect(copyName('Nord', themes)).toBe('Nord Copy')
+  expect(copyName('Dark', themes)).toBe('Dark Copy 3')
+  expect(copyName(long, themes)).toBe(`${long.slice(2)} 2`)
 })

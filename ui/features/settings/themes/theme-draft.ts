@@ -1,6 +1,14 @@
 import { TOKEN_FOR_SEED, TOKEN_NAMES } from '../../../../shared/themes/tokens'
-import type { SeedName, SyntaxKey, ThemeFile, TokenName } from '../../../../shared/types/themes'
+import type {
+  SeedName,
+  SyntaxKey,
+  ThemeEntry,
+  ThemeFile,
+  TokenName,
+} from '../../../../shared/types/themes'
+import { t } from '../../../i18n'
 
+export const MAX_NAME_LENGTH = 64
 const FALLBACK_SWATCH_COLOR = '#000000'
 
 /** Those that no seed gives a colour of its own. */
@@ -9,6 +17,17 @@ export const ADVANCED_TOKENS = TOKEN_NAMES.filter((token) => !(token in TOKEN_FO
 /** "surface-hover" as "Surface Hover". */
 export const tokenLabel = (name: string): string =>
   name.replaceAll('-', ' ').replace(/\b\w/g, (letter) => letter.toUpperCase())
+
+/** One that no theme has: a theme saved under another's name takes that one's place. */
+export function copyName(name: string, themes: readonly ThemeEntry[]): string {
+  const taken = new Set(themes.map(({ file }) => file.name.trim()))
+  const copy = t('themes.editor.copySuffix', { name })
+  for (let count = 1; ; count++) {
+    const number = count > 1 ? ` ${count}` : ''
+    const proposed = copy.slice(0, MAX_NAME_LENGTH - number.length).trim() + number
+    if (!taken.has(proposed)) return proposed
+  }
+}
 
 /** What a colour picker can show of a colour. */
 export function normalizeHexColor(value: string | undefined): string {

@@ -13,10 +13,16 @@ import { IconButton } from '../../../controls/icon-button'
 import { useAction } from '../../../controls/use-action'
 import { t as translate, useTranslation } from '../../../i18n'
 import { endThemePreview, previewTheme } from '../../../model/themes/apply-theme'
-import { registerThemes, themeDisplayName } from '../../../model/themes/registry'
+import {
+  getRegisteredThemes,
+  registerThemes,
+  themeDisplayName,
+} from '../../../model/themes/registry'
 import { chooseThemes, themeSettings } from './theme-choice'
 import {
   ADVANCED_TOKENS,
+  copyName,
+  MAX_NAME_LENGTH,
   normalizeHexColor,
   tokenLabel,
   toSaved,
@@ -27,7 +33,6 @@ import {
 import { leaveTheme } from './theme-references'
 
 const KINDS: readonly ThemeKind[] = ['dark', 'light']
-const MAX_NAME_LENGTH = 64
 const MAX_DESCRIPTION_LENGTH = 280
 /** "#" and eight digits. */
 const MAX_COLOR_LENGTH = 9
@@ -65,7 +70,7 @@ export function ThemeEditor({ baseTheme, baseId, isUserTheme, onClose, onSaved }
       ? baseTheme
       : {
           ...baseTheme,
-          name: t('themes.editor.copySuffix', { name: themeDisplayName(baseId, baseTheme.name) }),
+          name: copyName(themeDisplayName(baseId, baseTheme.name), getRegisteredThemes()),
         },
   )
   const [shown, setShown] = useState<CSSStyleDeclaration | null>(null)
@@ -183,12 +188,12 @@ export function ThemeEditor({ baseTheme, baseId, isUserTheme, onClose, onSaved }
             />
           ))}
         </details>
-        {error && (
-          <p role="alert" className="notice error small">
-            {error}
-          </p>
-        )}
         <div className="dialog-actions">
+          {error && (
+            <p role="alert" className="notice error small">
+              {error}
+            </p>
+          )}
           <button type="button" disabled={isBusy} onClick={close}>
             {t('common.cancel')}
           </button>

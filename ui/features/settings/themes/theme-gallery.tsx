@@ -100,9 +100,11 @@ export function ThemeGallery({ onClose }: { onClose: () => void }) {
           </>
         )}
         {installs.error && (
-          <p role="alert" className="notice error small">
-            {installs.error}
-          </p>
+          <div className="dialog-actions">
+            <p role="alert" className="notice error small">
+              {installs.error}
+            </p>
+          </div>
         )}
       </DialogBox>
     </DialogOverlay>

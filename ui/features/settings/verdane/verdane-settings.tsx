@@ -7,6 +7,7 @@ import { useAction } from '../../../controls/use-action'
 import { formatIpcError } from '../../../failures'
 import { useTranslation } from '../../../i18n'
 import { openExternal } from '../../../open-external'
+import { useOwnSave } from '../use-own-save'
 
 const VERDANE_LINKS = {
   apiKeys: 'https://console.verdane.example/keys',
@@ -74,6 +75,7 @@ function KeyPart({ status, busy, act }: Work) {
   const { t } = useTranslation()
   const { verdane } = window.vellDesktop
   const [key, setKey] = useState('')
+  const saveButton = useOwnSave('settings.sections.verdane', !status.savedKey && key.trim() !== '')
 
   function save(event: FormEvent) {
     event.preventDefault()
@@ -112,7 +114,7 @@ function KeyPart({ status, busy, act }: Work) {
             aria-label={t('settings.verdane.apiKey.label')}
             onChange={({ target }) => setKey(target.value)}
           />
-          <button type="submit" disabled={busy !== null || !key.trim()}>
+          <button ref={saveButton} type="submit" disabled={busy !== null || !key.trim()}>
             {busy === 'save-key' ? <LoaderCircle className="spinning" /> : <KeyRound />}
             {t('settings.verdane.apiKey.save')}
           </button>

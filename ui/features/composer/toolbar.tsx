@@ -75,37 +75,38 @@ export function ComposerToolbar({
           <Search />
         </IconButton>
       )}
-      <span className="composer-toolbar-space" />
-      <TeamSelector disabled={isAgentDown} />
-      {/* Opening the list may start the agent, and it stays open meanwhile. */}
-      {(!isAgentDown || isModelPickerOpen) && (
-        <div className="composer-models">
-          <ModelSelector compact />
-          <ThinkingLevelSelector />
-        </div>
-      )}
-      {isStreaming ? (
-        <button
-          type="button"
-          className="composer-action"
-          title={t('chat.stopButton.titleWithShortcut')}
-          aria-label={t('chat.stopButton.ariaLabel')}
-          onClick={onStop}
-        >
-          <Square fill="currentColor" />
-        </button>
-      ) : (
-        <button
-          type="button"
-          className="primary composer-action"
-          title={t(teamState ? 'team.active.dispatch' : 'chat.sendButton.titleWithShortcut')}
-          aria-label={t(teamState ? 'team.active.dispatch' : 'chat.sendButton.ariaLabel')}
-          disabled={hasFailed || isReading || teamState === 'starting'}
-          onClick={onSend}
-        >
-          {teamState ? <SendHorizontal /> : <CornerDownLeft />}
-        </button>
-      )}
+      <div className="composer-toolbar-end">
+        <TeamSelector disabled={isAgentDown} />
+        {/* Opening the list may start the agent, and it stays open meanwhile. */}
+        {(!isAgentDown || isModelPickerOpen) && (
+          <div className="composer-models">
+            <ModelSelector compact />
+            <ThinkingLevelSelector />
+          </div>
+        )}
+        {isStreaming ? (
+          <button
+            type="button"
+            className="composer-action"
+            title={t('chat.stopButton.titleWithShortcut')}
+            aria-label={t('chat.stopButton.ariaLabel')}
+            onClick={onStop}
+          >
+            <Square fill="currentColor" />
+          </button>
+        ) : (
+          <button
+            type="button"
+            className="primary composer-action"
+            title={t(teamState ? 'team.active.dispatch' : 'chat.sendButton.titleWithShortcut')}
+            aria-label={t(teamState ? 'team.active.dispatch' : 'chat.sendButton.ariaLabel')}
+            disabled={hasFailed || isReading || teamState === 'starting'}
+            onClick={onSend}
+          >
+            {teamState ? <SendHorizontal /> : <CornerDownLeft />}
+          </button>
+        )}
+      </div>
     </div>
   )
 }

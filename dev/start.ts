@@ -77,6 +77,8 @@ const env = {
   ...screen.env,
   // Electron's own Node may not take the loader.
   ...(!electron && (await practiceEnv())),
+  ...(args.includes('--practice-council') &&
+    (await (await import('./practice-council')).practiceCouncilEnv())),
   ...(folder && { VELL_DESKTOP_WORKSPACE: folder }),
 }
 

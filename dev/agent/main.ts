@@ -9,6 +9,7 @@ import { reply } from './reply'
 import { loadScript, log, ScriptedAgent, scriptedRun } from './script'
 import type { Engine } from './session-folder'
 import { ABOUT } from './slash-commands'
+import { standInName, voiceOf } from './stand-ins'
 import { Toolbox } from './toolbox'
 import { exitWhenWritten, type Frame, frameLines, readFrames } from './wire'
 
@@ -17,7 +18,8 @@ const MAX_FRAME_BYTES = 1024 * 1024
 const MAX_REASSEMBLED_BYTES = 64 * 1024 * 1024
 
 const engine: Engine = basename(process.argv[1] ?? '').startsWith('qor') ? 'qor' : 'vell'
-const args = readArguments(process.argv.slice(2))
+// What a stand-in was asked has no place among Vell's sessions.
+const args = readArguments(standInName ? ['--print', '--no-session'] : process.argv.slice(2))
 
 async function newAgent(send: (frame: Frame) => void): Promise<Agent> {
   return new Agent(engine, args, await Toolbox.load(args, engine), send, reply)
@@ -64,15 +66,18 @@ async function serve(): Promise<void> {
 
 /** Answers one prompt, as text or as the events that led to it. */
 async function answerOnce(): Promise<void> {
-  const { print, lingers } = loadScript() ?? {}
-  const json = args.mode === 'json'
+  const { print: own, standIns, lingers } = loadScript() ?? {}
+  const print = standInName ? standIns?.[standInName] : own
+  const voice = standInName && voiceOf(standInName, process.argv.slice(2))
+  const json = voice || args.mode === 'json'
   const send = (frame: Frame) => {
-    if (json) process.stdout.write(frameLines(frame))
+    const line = voice ? voice(frame) : frame
+    if (json && line) process.stdout.write(frameLines(line))
   }
   const agent = await newAgent(send)
   let text = args.words.join(' ')
   if (!process.stdin.isTTY) for await (const chunk of process.stdin) text += chunk
-  log('print', { args: process.argv.slice(2), cwd: process.cwd(), text })
+  log('print', { args: process.argv.slice(2), cwd: process.cwd(), text, standIn: standInName })
   await agent.start({ text }, print && scriptedRun(print))
   if (lingers) setInterval(() => {}, 60_000)
   const answer = agent.lastAnswer()

@@ -3,8 +3,8 @@ import type { Turn } from './agent'
 const MAX_WORDS = 3
 const MAX_FILES = 8
 
-/** Finds the files that share words with a task, and writes them down as a plan. */
-export async function planFor({ run, agent }: Turn, task: string): Promise<void> {
+/** Each with the words that it shares with a task; those with the most come first. */
+export async function filesSharingWords({ run, agent }: Turn, task: string) {
   const words = [...new Set(task.toLowerCase().match(/[\p{L}\d_]{4,}/gu) ?? [])]
   const chosen = words.sort((a, b) => b.length - a.length).slice(0, MAX_WORDS)
   const hits = new Map<string, Set<string>>()
@@ -15,9 +15,14 @@ export async function planFor({ run, agent }: Turn, task: string): Promise<void>
       if (file) hits.set(file, (hits.get(file) ?? new Set()).add(word))
     }
   }
-  const files = [...hits].sort(([, a], [, b]) => b.size - a.size).slice(0, MAX_FILES)
+  return [...hits].sort(([, a], [, b]) => b.size - a.size).slice(0, MAX_FILES)
+}
+
+/** Writes the files that a task may concern down as a plan. */
+export async function planFor(turn: Turn, task: string): Promise<void> {
+  const files = await filesSharingWords(turn, task)
   const found = files.map(([file, shared]) => `- \`${file}\`: ${[...shared].join(', ')}`)
-  await run.say(`## Plan: ${task.split('\n')[0]}
+  await turn.run.say(`## Plan: ${task.split('\n')[0]}
 
 **Relevant context**
 ${found.join('\n') || '- No file of the workspace shares a word with this task.'}

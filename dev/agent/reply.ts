@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { extname } from 'node:path'
 import type { Respond, Turn } from './agent'
+import { answerCouncilPrompt } from './council'
 import { planFor } from './plan'
 import { readRequest } from './request'
 import sample from './sample.md?raw'
@@ -261,6 +262,7 @@ export const reply: Respond = async (run, prompt, agent) => {
   const turn: Turn = { run, agent, prompt }
   const request = readRequest(prompt.text)
   if (await answerTeamPrompt(turn)) return
+  if (await answerCouncilPrompt(turn, request.text)) return
   if (request.commitSubject) return run.say(request.commitSubject)
   await beginTask(turn)
 

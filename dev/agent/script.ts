@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Agent, Respond } from './agent'
 import { answerCommand } from './commands'
 import type { ToolCall, ToolOutcome } from './run'
+import type { StandInName } from './stand-ins'
 import { exitWhenWritten, type Frame, frameLines } from './wire'
 
 /** Waits for a while, for a file to be there, or for ever. */
@@ -52,6 +53,8 @@ export interface AgentScript {
   on?: Record<string, Step[] | Step[][]>
   /** The work on a prompt that is answered once, in print mode. */
   print?: RunStep[]
+  /** The same for the stand-ins of the council's other members, which ignore `print`. */
+  standIns?: Partial<Record<StandInName, RunStep[]>>
   /** Goes on living after such an answer. */
   lingers?: boolean
   /** Outlives SIGTERM and the end of its input. */

@@ -1,5 +1,6 @@
 import { getVellCli, setVellExecutableOverride } from '../agent/find/cli'
 import { refuseUnhandled } from '../base/handle'
+import { registerCouncilHandlers } from '../council/council-handlers'
 import { registerModelHandlers, registerModelsConfigHandlers } from '../extensions/models'
 import { registerPackageHandlers } from '../extensions/packages/package-handlers'
 import { registerSkillsMcpHandlers } from '../extensions/skills/skill-handlers'
@@ -83,6 +84,7 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
       stopTerminal: (workspaceId) => void terminals.stop(workspaceId),
     }),
   registerModelsConfigHandlers,
+  registerCouncilHandlers,
   ({ workspaceManager, teamPackage }) =>
     registerPackageHandlers({
       workspaceManager,

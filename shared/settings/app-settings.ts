@@ -1,3 +1,4 @@
+import { DEFAULT_TIMEOUT_SECONDS } from '../agent/council'
 import { DEFAULT_LANGUAGE } from '../i18n/languages'
 import { SYSTEM_LANGUAGE } from '../i18n/resolve-language'
 import { cutText } from '../text/cut-text'
@@ -31,7 +32,7 @@ const DEFAULT_COUNCIL_CONFIG: CouncilConfig = {
   enabled: false,
   members: { vell: true, claude: true, codex: true },
   consensusMode: 'debate',
-  timeoutSeconds: 240,
+  timeoutSeconds: DEFAULT_TIMEOUT_SECONDS,
 }
 
 /** What a reset in the settings screen restores, and what the page shows until it has the settings. */

@@ -25,6 +25,7 @@ interface ChatPanes {
 
 /** Whoever builds one of these enters it here; until then nothing of it is shown. */
 export const CHAT_PANES: { [Name in Pane]?: ComponentType<ChatPanes[Name]> } = {
+  council: lazily(async () => (await import('../features/council/council-panels')).CouncilPanels),
   diff: lazily<Closable>(async () => (await import('../features/diff/diff-viewer')).DiffViewer),
   history: lazily(
     async () => (await import('../features/sessions/session-history-panel')).SessionHistoryPanel,

@@ -152,6 +152,17 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
     useAppStore.getState().queuePrompt(workspaceId, prompt.text, prompt.attachments)
   }
 
+  /** Attachments stay: the council is given only words. */
+  function askCouncil() {
+    const { recordPrompt, runCouncil } = useAppStore.getState()
+    const text = field.current?.value.trim()
+    field.current?.focus()
+    if (!text) return
+    recordPrompt(text)
+    reset()
+    void runCouncil(text)
+  }
+
   function editQueued({ id, text, attachments: queued }: QueuedPrompt) {
     const { removeQueuedPrompt, addAttachments } = useAppStore.getState()
     const before = draft.draftText()
@@ -252,6 +263,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
         />
         <ComposerToolbar
           isAgentDown={isAgentDown}
+          onAskCouncil={askCouncil}
           onSend={() => {
             send()
             field.current?.focus()

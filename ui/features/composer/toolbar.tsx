@@ -5,6 +5,7 @@ import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { shownTeam } from '../../store/agent/teams'
 import { isOffered } from '../../store/views/offered'
+import { CouncilButton } from '../council/council-button'
 import { pickedFile, SUPPORTED_IMAGE_EXTENSIONS } from './attachments/sources'
 import { ModelSelector } from './pickers/model-selector'
 import { ComposerPermissionMenu } from './pickers/permission-menu'
@@ -13,10 +14,12 @@ import { ThinkingLevelSelector } from './pickers/thinking-level-selector'
 
 export function ComposerToolbar({
   isAgentDown,
+  onAskCouncil,
   onSend,
   onStop,
 }: {
   isAgentDown: boolean
+  onAskCouncil: () => void
   onSend: () => void
   onStop: () => void
 }) {
@@ -75,6 +78,7 @@ export function ComposerToolbar({
           <Search />
         </IconButton>
       )}
+      <CouncilButton isAgentDown={isAgentDown} onAsk={onAskCouncil} />
       <div className="composer-toolbar-end">
         <TeamSelector disabled={isAgentDown} />
         {/* Opening the list may start the agent, and it stays open meanwhile. */}

@@ -3,6 +3,7 @@ import type { TextKey } from '../../../shared/i18n'
 import { AgentInstallation } from './agent/agent-installation'
 import { Appearance } from './appearance/appearance'
 import { Behavior } from './behavior'
+import { CouncilSettings } from './council/council-settings'
 import { BuiltinModelsSection } from './models/builtin-models-section'
 import { CustomModelsEditor } from './models/custom-models-editor'
 import { ShortcutSettings } from './shortcuts/shortcut-settings'
@@ -17,6 +18,7 @@ export const SETTINGS_SECTIONS: { title: TextKey; Content: ComponentType }[] = [
   { title: 'settings.shortcuts.heading', Content: ShortcutSettings },
   { title: 'settings.sections.verdane', Content: VerdaneSettings },
   { title: 'settings.sections.team', Content: TeamSettingsSection },
+  { title: 'settings.sections.multiAgentCouncilPlanning', Content: CouncilSettings },
   { title: 'settings.sections.builtinModels', Content: BuiltinModelsSection },
   { title: 'settings.sections.customModels', Content: CustomModelsEditor },
 ]

@@ -51,7 +51,7 @@ export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: 
       {/* In one place for both, so that the composer keeps its focus when the first prompt is sent. */}
       <div ref={composerRef} className="chat-overlay" style={{ right: scrollbar }}>
         <div className={column}>
-          {!isEmpty && CouncilPanels && <CouncilPanels />}
+          {CouncilPanels && <CouncilPanels />}
           {!isEmpty && <JoinedTurnBanner />}
           <ChatHint />
           {!isEmpty && <AskUserCard />}

@@ -195,6 +195,7 @@ describe('a prompt sent before the agent runs', () => {
     const { get, set, settle } = await openStore(start.answers)
     const councilRun = {
       phase: 'awaiting-approval' as const,
+      workspace: { id: 'w1', name: 'project' },
       request: 'r',
       results: [],
       consensus: 'the plan',

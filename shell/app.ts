@@ -79,8 +79,9 @@ class Application
       browser.kill()
       this.lock?.release()
     })
+    // As in Electron, the same signal a second time ends the process at once.
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-      process.on(signal, () => this.quit())
+      process.once(signal, () => this.quit())
     }
     if (this.quitting) return
     const fail = (error: Error) => {

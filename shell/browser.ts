@@ -1,20 +1,8 @@
 import { EventEmitter, once } from 'node:events'
-import type { Protocol } from 'devtools-protocol'
 import { BLANK_PAGE } from './addresses'
 import { type Chromium, type LaunchOptions, launchChromium } from './chromium'
 import type { DevTools, PageTarget } from './devtools'
 import { serveRequests } from './network'
-
-/** What a page may do without a question, as in the real shell; all else is refused. */
-const PERMISSIONS: Protocol.Browser.PermissionType[] = [
-  'audioCapture',
-  'clipboardReadWrite',
-  'clipboardSanitizedWrite',
-  'notifications',
-]
-
-/** The page's own files come from us, so a process for the network only delays the first. */
-const QUICK_START = ['--enable-features=NetworkServiceInProcess2']
 
 type Settings = Pick<LaunchOptions, 'profileDir' | 'name' | 'switches'>
 
@@ -30,13 +18,7 @@ class Browser extends EventEmitter {
   /** Starts with a first window, which waits for whoever opens one. */
   start(settings: Settings): void {
     this.settings = settings
-    const chromium = launchChromium({
-      ...settings,
-      url: BLANK_PAGE,
-      width: 1400,
-      height: 900,
-      switches: [...QUICK_START, ...settings.switches],
-    })
+    const chromium = launchChromium({ ...settings, url: BLANK_PAGE, width: 1400, height: 900 })
     this.chromium = chromium
     const ended = new Promise<never>((_, reject) => {
       chromium.process.once('error', reject)
@@ -86,7 +68,8 @@ class Browser extends EventEmitter {
         filter: [{ type: 'page' }],
       })
       .catch(() => {})
-    devtools.send('Browser.grantPermissions', { permissions: PERMISSIONS }).catch(() => {})
+    // Refuses everything without a question; a page gets its own grants when it loads.
+    devtools.send('Browser.grantPermissions', { permissions: [] }).catch(() => {})
     return page
   }
 

@@ -37,11 +37,12 @@ export class Contents extends EventEmitter {
     this.openHandler = handler
   }
 
-  /** Whether the content may go where it wants to. */
-  allowsNavigation(url: string): boolean {
+  /** Whether a frame may go where it wants to. `will-navigate` covers the main frame only. */
+  allowsNavigation(url: string, isMainFrame: boolean): boolean {
     const appUrl = toAppUrl(url)
-    const details = { url: appUrl, isMainFrame: true, isSameDocument: false }
-    return allows(this, 'will-navigate', details, appUrl, false, true)
+    const details = { url: appUrl, isMainFrame, isSameDocument: false }
+    if (!allows(this, 'will-frame-navigate', details)) return false
+    return !isMainFrame || allows(this, 'will-navigate', details, appUrl, false, true)
   }
 }
 

@@ -54,7 +54,7 @@ export type FromPage =
   | { type: 'open-window'; url: string; frameName: string; features: string }
   | { type: 'focus'; focused: boolean }
   | { type: 'visibility'; visible: boolean }
-  | { type: 'notification'; id: number; event: 'click' | 'close' | 'show' }
+  | { type: 'notification'; id: number; event: 'click' | 'close' | 'show' | 'error' }
 
 export interface Accelerator {
   key: string

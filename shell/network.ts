@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises'
 import { dirname, sep } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { Protocol } from 'devtools-protocol'
 import { lookup } from 'mrmime'
@@ -80,8 +79,10 @@ async function isAllowed({ request, frameId, resourceType }: Paused): Promise<bo
   if (isPageAddress(request.url) && !isDocument) return true
   const guests = guestsOf(frameId)
   const starting = guests.find((guest) => !guest.frameId && guest.url === request.url)
+  const mayNavigate = (guest: Guest) =>
+    guest.allowsNavigation(request.url, guest.frameId === frameId)
   if (isDocument && starting) starting.frameId = frameId
-  else if (isDocument && !guests.every((guest) => guest.allowsNavigation(request.url))) return false
+  else if (isDocument && !guests.every(mayNavigate)) return false
   const url = toAppUrl(request.url)
   const views = starting ? [starting] : guests
   // The same file from another view's origin would speak in that view's name, and a worker that
@@ -92,14 +93,8 @@ async function isAllowed({ request, frameId, resourceType }: Paused): Promise<bo
   return answers.every(Boolean)
 }
 
-/** Longer than it ever takes, unless page and browser wait for each other. */
-const PREPARING_MS = 1000
-
-const settlesWithin = (work: Promise<unknown>, ms: number): Promise<boolean> =>
-  Promise.race([work.then(() => true), sleep(ms, false, { ref: false })])
-
 async function answer(devtools: DevTools, paused: Paused): Promise<void> {
-  const { requestId, request, frameId, resourceType } = paused
+  const { requestId, request } = paused
   if (!(await isAllowed(paused))) {
     await devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     return
@@ -112,11 +107,6 @@ async function answer(devtools: DevTools, paused: Paused): Promise<void> {
     (isServed ? await readReply(url) : undefined)
   if (!reply) {
     await devtools.send('Fetch.continueRequest', { requestId })
-    return
-  }
-  const page = resourceType === 'Document' && url !== BLANK_PAGE ? pageOf(frameId) : undefined
-  if (page && !(await settlesWithin(page.prepared, PREPARING_MS))) {
-    await devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     return
   }
   const { status, headers = [], body } = reply

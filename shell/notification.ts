@@ -43,8 +43,9 @@ export class Notification
     const page = this.window?.webContents
     const relay = (id: number, event: string) => {
       if (id !== this.id) return
-      if (event === 'close') page?.off('notification', relay)
-      this.emit(event, {})
+      if (event === 'close' || event === 'error') page?.off('notification', relay)
+      if (event === 'error') this.emit('failed', {}, 'The browser refused it')
+      else this.emit(event, {})
     }
     page?.on('notification', relay)
     const { silent } = this.options

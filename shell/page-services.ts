@@ -4,6 +4,7 @@ import { Contents, created, type Guest } from './contents'
 import { allows } from './events'
 import { kindOfPath, listFolder } from './folders'
 import { type GuestRequest, PICKED_FILES, type Services } from './messages'
+import { hasPermissionHandlers } from './permissions'
 import { sessionOf } from './session'
 import type { PageContents } from './web-contents'
 
@@ -23,6 +24,10 @@ async function attachGuest(page: PageContents, { src, partition, plugins }: Gues
   if (!allows(page, 'will-attach-webview', {}, preferences, params)) return null
   // The application may have put it elsewhere.
   const place = preferences.partition ?? ''
+  if (!hasPermissionHandlers(sessionOf(place))) {
+    console.error(`No view in "${place}": without handlers Electron would grant it everything.`)
+    return null
+  }
   const url = toBrowserUrl(params.src, guestOrigin(place))
   const contents = new Contents('webview', sessionOf(place))
   // A request never names the fragment.

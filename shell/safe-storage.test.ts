@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 
 const isThere = (program: string) => {
   try {
@@ -46,4 +46,39 @@ test.skipIf(!canRun)('what one run seals with the keyring, the next one reads', 
   expect(Buffer.from(sealed, 'base64').includes('vk-1')).toBe(false)
   const read = `(await safeStorage.decryptStringAsync(Buffer.from('${sealed}', 'base64'))).result`
   expect(inSession(home, `console.log(${read})`)).toBe('vk-1')
+})
+
+const keyring = vi.hoisted(() => ({ isLocked: false, password: undefined as string | undefined }))
+vi.mock('@napi-rs/keyring', () => ({
+  AsyncEntry: class {
+    async getPassword() {
+      if (keyring.isLocked) throw new Error('The keyring is locked')
+      return keyring.password
+    }
+    async setPassword(password: string) {
+      keyring.password = password
+    }
+  },
+}))
+
+async function nextRun() {
+  vi.resetModules()
+  return (await import('./safe-storage')).safeStorage
+}
+
+test('a secret is sealed once the keyring is unlocked, and opens only whole and with its key', async () => {
+  const first = await nextRun()
+  keyring.isLocked = true
+  expect(await first.isAsyncEncryptionAvailable()).toBe(false)
+  await expect(first.encryptStringAsync('vk-secret')).rejects.toThrow('locked')
+  keyring.isLocked = false
+  const sealed = await first.encryptStringAsync('vk-secret')
+  expect(sealed.includes('vk-secret')).toBe(false)
+  expect(await first.encryptStringAsync('vk-secret')).not.toEqual(sealed)
+
+  const second = await nextRun()
+  expect((await second.decryptStringAsync(sealed)).result).toBe('vk-secret')
+  await expect(second.decryptStringAsync(sealed.subarray(0, -1))).rejects.toThrow()
+  keyring.password = undefined
+  await expect((await nextRun()).decryptStringAsync(sealed)).rejects.toThrow()
 })

@@ -5,15 +5,30 @@ type RequestFilter = (
   callback: (response: CallbackResponse) => void,
 ) => void
 
+type PermissionRequestHandler = Parameters<Session['setPermissionRequestHandler']>[0]
+type PermissionCheckHandler = Parameters<Session['setPermissionCheckHandler']>[0]
+
 const sessions = new Map<string, PartitionSession>()
 
-class PartitionSession {
+class PartitionSession
+  implements Pick<Session, 'setPermissionRequestHandler' | 'setPermissionCheckHandler'>
+{
+  requestHandler: PermissionRequestHandler = null
+  checkHandler: PermissionCheckHandler = null
   private filter: RequestFilter | null = null
 
   readonly webRequest = {
     onBeforeRequest: (filter: RequestFilter | null) => {
       this.filter = filter
     },
+  }
+
+  setPermissionRequestHandler(handler: PermissionRequestHandler): void {
+    this.requestHandler = handler
+  }
+
+  setPermissionCheckHandler(handler: PermissionCheckHandler): void {
+    this.checkHandler = handler
   }
 
   allowsRequest(url: string): Promise<boolean> {
@@ -36,5 +51,10 @@ export const sessionOf = (name = ''): Session => partition(name) as unknown as S
 /** Whether the filters set on a content's session let a request go out. */
 export const allowsRequest = (session: Session, url: string): Promise<boolean> =>
   (session as unknown as PartitionSession).allowsRequest(url)
+
+export const permissionHandlers = (
+  session: Session,
+): Pick<PartitionSession, 'requestHandler' | 'checkHandler'> =>
+  session as unknown as PartitionSession
 
 export const session = { fromPartition: sessionOf }

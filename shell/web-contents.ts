@@ -1,6 +1,6 @@
-import { pathToFileURL } from 'node:url'
+import { fileURLToPath, format } from 'node:url'
 import type { WebContents, WebPreferences } from 'electron'
-import { BLANK_PAGE, isPageAddress, toAppUrl, toBrowserUrl } from './addresses'
+import { BLANK_PAGE, toAppUrl, toBrowserUrl } from './addresses'
 import { Contents, created, type Guest, type OpenHandler } from './contents'
 import type { DevTools, Events, PageTarget } from './devtools'
 import { answerInvoke, takeMessage } from './ipc-main'
@@ -12,8 +12,10 @@ import {
   type Services,
   type ToPage,
 } from './messages'
+import { servePageFolder } from './network'
 import { pageScript, workerScript } from './page-script'
 import { Parcels } from './parcels'
+import { grantedPermissions } from './permissions'
 import { fetchableSchemes } from './protocol'
 import { sessionOf } from './session'
 
@@ -44,8 +46,8 @@ export class PageContents
   private ownNavigations = 0
   private target: PageTarget | null = null
   private readonly attached: Promise<PageTarget>
-  /** The browser forgets what a page overtakes, so none may come before the bridge is in. */
-  prepared: Promise<unknown> = Promise.resolve()
+  /** Settles once the bridge is in place for every page that loads afterwards. */
+  private prepared: Promise<unknown> = Promise.resolve()
   private readonly services: Services
   private address = 'about:blank'
   private mainContext: number | null = null
@@ -83,31 +85,26 @@ export class PageContents
     return this.focused
   }
 
-  async loadFile(path: string): Promise<void> {
-    await this.loadURL(pathToFileURL(path).href)
+  /** Spells the address as Electron does, which is not as `pathToFileURL` does. */
+  loadFile(path: string): Promise<void> {
+    return this.loadURL(new URL(format({ protocol: 'file', slashes: true, pathname: path })).href)
   }
 
-  async loadURL(url: string): Promise<void> {
+  async loadURL(address: string): Promise<void> {
+    if (address.startsWith('file:')) servePageFolder(fileURLToPath(address))
     const { devtools, sessionId } = await this.attached
-    const address = toBrowserUrl(url)
-    const isPage = isPageAddress(address)
-    // The page's own files wait until it is prepared; meanwhile the browser gets ready for them.
-    if (!isPage) await this.prepared
+    const url = toBrowserUrl(address)
+    const permissions = await grantedPermissions(this, address)
+    await Promise.all([
+      // The browser answers none of the preparations while a navigation is under way.
+      this.prepared,
+      devtools.send('Browser.grantPermissions', { origin: new URL(url).origin, permissions }),
+    ])
     const loaded = new Promise<void>((resolve) => this.once('did-finish-load', resolve))
-    let failure = await this.navigate(devtools, sessionId, address)
-    // The first may have waited in vain: a browser that is slow to start answers nothing on its way.
-    if (failure && isPage && !this.hasPage) {
-      await this.prepared
-      failure = await this.navigate(devtools, sessionId, address)
-    }
-    if (failure) throw new Error(`${failure} loading '${url}'`)
-    await loaded
-  }
-
-  private async navigate(devtools: DevTools, sessionId: string, url: string) {
     this.ownNavigations += 1
     const { errorText } = await devtools.send('Page.navigate', { url }, sessionId)
-    return errorText
+    if (errorText) throw new Error(`${errorText} loading '${address}'`)
+    await loaded
   }
 
   reload(ignoreCache = false): void {
@@ -161,7 +158,7 @@ export class PageContents
       this.ownNavigations -= 1
       return true
     }
-    return this.allowsNavigation(url)
+    return this.allowsNavigation(url, true)
   }
 
   destroy(): void {

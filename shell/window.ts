@@ -3,7 +3,7 @@ import type { BrowserWindowConstructorOptions, BrowserWindow as ElectronWindow }
 import { browser } from './browser'
 import { allows } from './events'
 import { menuAccelerators } from './menu'
-import { pages, servePageFolder } from './network'
+import { pages } from './network'
 import { servicesFor } from './page-services'
 import { PageContents } from './web-contents'
 
@@ -98,7 +98,6 @@ export class BrowserWindow
   }
 
   loadFile(path: string): Promise<void> {
-    servePageFolder(path)
     return this.webContents.loadFile(path)
   }
 

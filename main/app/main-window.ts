@@ -1,8 +1,10 @@
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { app, BrowserWindow, shell } from 'electron'
 import { appLog } from '../base/app-log'
 import { isTrustedRendererUrl, pageSource } from '../base/trusted-sender'
 import type { EditorGuard } from './editor-guard'
+import { grantPagePermissions } from './permissions'
 import { guardPreviews, type PreviewPlace } from './preview-session'
 
 const WINDOW_WIDTH = 1400
@@ -77,8 +79,8 @@ export class MainWindow {
     this.guardPage(window)
 
     const { devServerUrl, indexFile } = pageSource()
-    const loading = devServerUrl ? window.loadURL(devServerUrl) : window.loadFile(indexFile)
-    loading.catch((error: unknown) => {
+    // Not `loadFile`, which leaves a "%" in the path as it is.
+    window.loadURL(devServerUrl || pathToFileURL(indexFile).href).catch((error: unknown) => {
       if (window.isDestroyed()) return
       console.error('The page did not load:', error)
       // Hidden it would stay for ever, and with it the application.
@@ -132,6 +134,7 @@ export class MainWindow {
     page.on('will-navigate', (event) => {
       if (!isTrustedRendererUrl(event.url, pageSource())) event.preventDefault()
     })
+    grantPagePermissions(page.session)
     guardPreviews(page, previews)
   }
 }

@@ -49,6 +49,16 @@ export function isBlockedPreviewRequest(
     : !isLocalFileUrl(address)
 }
 
+/** No frame of a preview goes to an address that another program would open. */
+export function mayPreviewNavigate(
+  { url, isMainFrame }: { url: string; isMainFrame: boolean },
+  trusted: boolean,
+): boolean {
+  if (isLocalFileUrl(url)) return true
+  if (!isMainFrame && (isPdfViewerUrl(url) || /^(about|data):/i.test(url))) return true
+  return trusted && /^(https?|about|blob):/i.test(url)
+}
+
 /** The settings forced on a preview whatever the page asked for; null when it may not exist. */
 export function previewPreferences(
   { src, partition }: { src?: string; partition?: string },

@@ -2,10 +2,12 @@ import { createHash } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
 import { session, type WebContents } from 'electron'
 import { resolveInsideWorkspace } from '../base/confinement'
+import { denyPermissions } from './permissions'
 import {
   HTML_PREVIEW_PARTITION,
   isBlockedPreviewRequest,
   isLocalFileUrl,
+  mayPreviewNavigate,
   PDF_PREVIEW_PARTITION,
   previewPreferences,
 } from './preview-rules'
@@ -58,6 +60,7 @@ export function guardPreviews(page: WebContents, place: PreviewPlace): void {
     const own = forced.plugins ? place : { ...place, folder: () => folder }
     const partition = forced.plugins ? PDF_PREVIEW_PARTITION : partitionOf(folder)
     filterRequests(partition, own)
+    denyPermissions(session.fromPartition(partition))
     delete preferences.preload
     params.partition = partition
     Object.assign(preferences, forced, { partition })
@@ -68,7 +71,8 @@ export function guardPreviews(page: WebContents, place: PreviewPlace): void {
 export function guardContents(contents: WebContents, place: PreviewPlace): void {
   contents.setWindowOpenHandler(() => ({ action: 'deny' }))
   if (contents.getType() !== 'webview') return
-  contents.on('will-navigate', (event) => {
-    if (!isLocalFileUrl(event.url) && !place.isTrusted(place.folder())) event.preventDefault()
+  // Unlike `will-navigate`, this covers the frames inside a preview too.
+  contents.on('will-frame-navigate', (event) => {
+    if (!mayPreviewNavigate(event, place.isTrusted(place.folder()))) event.preventDefault()
   })
 }

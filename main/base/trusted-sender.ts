@@ -1,6 +1,7 @@
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
+import { fileURLToPath } from 'node:url'
 import { app } from 'electron'
+import { pathsEqual } from '../../shared/paths'
 
 const DEV_SERVER_ENV = 'VELL_DESKTOP_DEV_SERVER_URL'
 
@@ -33,7 +34,12 @@ export function isTrustedRendererUrl(
     const origin = parseUrl(devServerUrl)?.origin
     return origin !== undefined && origin !== 'null' && frame.origin === origin
   }
-  return frame.protocol === 'file:' && frame.pathname === pathToFileURL(indexFile).pathname
+  try {
+    // As paths, since an address has several spellings of "~", "[" and the like.
+    return pathsEqual(fileURLToPath(frame), indexFile)
+  } catch {
+    return false
+  }
 }
 
 export function assertTrustedSender(event: { senderFrame: { url: string } | null }): void {

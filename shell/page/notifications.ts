@@ -7,10 +7,10 @@ export function showNotification(message: Extract<ToPage, { type: 'notification'
   const { id, title, options } = message
   const notification = new Notification(title, options)
   shown.set(id, notification)
-  for (const event of ['click', 'close', 'show'] as const) {
+  for (const event of ['click', 'close', 'show', 'error'] as const) {
     notification.addEventListener(event, () => {
       send({ type: 'notification', id, event })
-      if (event === 'close') shown.delete(id)
+      if (event === 'close' || event === 'error') shown.delete(id)
     })
   }
 }

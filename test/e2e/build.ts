@@ -12,7 +12,8 @@ declare module 'vitest' {
 }
 
 export default async function setup(project: TestProject): Promise<() => void> {
-  const appDir = mkdtempSync(join(tmpdir(), 'vell-corvane-build-'))
+  // Addresses have more than one spelling of a tilde and a space.
+  const appDir = mkdtempSync(join(tmpdir(), 'vell~corvane build-'))
   await buildSeparately(appDir)
   project.provide('appDir', appDir)
   return () => rmSync(appDir, { recursive: true, force: true })

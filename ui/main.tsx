@@ -4,7 +4,6 @@ import { createRoot } from 'react-dom/client'
 import { provideChineseFont } from './chinese-font'
 import { restCaret } from './controls/caret'
 import { makeRoomForPaste } from './controls/long-lines'
-import { moveInSteps } from './controls/motion'
 import { copyFormulasAsTex } from './controls/selected-text'
 import { watchTyping } from './controls/typing'
 import { App } from './frame/app'
@@ -17,7 +16,6 @@ applyBootLanguage()
 provideChineseFont()
 watchTyping()
 restCaret()
-moveInSteps()
 document.addEventListener('copy', copyFormulasAsTex)
 document.addEventListener('paste', makeRoomForPaste, { capture: true })
 

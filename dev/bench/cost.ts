@@ -39,12 +39,6 @@ const printer = `const words = ${JSON.stringify(words)}
 const next = () => words.length ? (process.stdout.write(words.shift()), setTimeout(next, ${WORD_MS})) : console.log('All', 'printed')
 next()`
 
-/** What turns and pulses, left to the browser. */
-const SMOOTH = `@keyframes turn { to { transform: rotate(1turn) } }
-@keyframes fade { 50% { opacity: 0.4 } }
-.spinning { animation: turn 1.6s linear infinite }
-.pulsing { animation: fade 1.6s infinite }`
-
 /** Agents and shells do their own work; the application is asked what showing it costs. */
 function isOther(id: number): boolean {
   try {
@@ -103,10 +97,7 @@ export default async function measureCost(): Promise<Figure[]> {
     await composer.press('Enter')
     await page.locator('.chat-live').waitFor()
     await page.waitForTimeout(QUIET_MS)
-    const inSteps = await costOf(app, watch)
-    const style = await page.addStyleTag({ content: SMOOTH })
-    const smooth = await costOf(app, watch)
-    await style.evaluate((element) => (element as Element).remove())
+    const working = await costOf(app, watch)
 
     const stream = (name: string) =>
       costOf(app, async () => {
@@ -134,8 +125,7 @@ export default async function measureCost(): Promise<Figure[]> {
     await terminal.getByText('All printed').waitFor()
     go('end')
     return [
-      toKnow('% of a core while an agent merely works', inSteps),
-      atMost('of them over the cost with smooth animations', inSteps / smooth, 1 / 3),
+      toKnow('% of a core while an agent merely works', working),
       toKnow('% of a core while an answer streams', alone),
       toKnow('% of a core while a terminal prints the same', printed),
       atMost('times the cost of a terminal', alone / printed, 10),

@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import {
   mkdirSync,
   mkdtempSync,
@@ -10,7 +9,6 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
-import { launchChromium } from '../../shell/chromium'
 import { buildIfChanged } from '../fresh-build'
 import { createHome, launch } from '../launch'
 import { CATALOGUES_CHUNK } from '../lazy-catalogues'
@@ -18,36 +16,6 @@ import { ROOT } from '../root'
 import { atMost, type Figure, median, toKnow } from './support/figures'
 
 const UNWATCHED_MS = 1500
-
-/** Milliseconds until the browser has an empty window, which may not have drawn anything yet. */
-async function openEmptyWindow(): Promise<number> {
-  const profileDir = mkdtempSync(join(tmpdir(), 'profile-'))
-  const start = Date.now()
-  const { process: child, devtools } = launchChromium({
-    profileDir,
-    url: 'data:text/html,empty',
-    name: 'empty',
-    width: 1400,
-    height: 900,
-    switches: [],
-  })
-  const opened = new Promise<void>((resolve) =>
-    devtools.on('Target.attachedToTarget', () => resolve()),
-  )
-  await devtools.send('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: false,
-    flatten: true,
-    filter: [{ type: 'page' }],
-  })
-  await opened
-  const elapsed = Date.now() - start
-  const exit = once(child, 'exit')
-  await devtools.send('Browser.close')
-  await exit
-  rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 })
-  return elapsed
-}
 
 /** The least that can be started: a window with a single word. */
 function createEmptyApplication(appDir: string): void {
@@ -100,21 +68,17 @@ export default async function measureStart(): Promise<Figure[]> {
     await timeToPaint(empty, emptyHome)
     await timeToPaint(ROOT, home)
     const full = []
-    // Each against the empty window right before it, when the machine was as busy.
+    // Each against the one-word window right before it, when the machine was as busy.
     const ratios = []
-    const paintedRatios = []
     for (let round = 0; round < 5; round++) {
-      const emptyMs = await openEmptyWindow()
       const wordMs = await timeToPaint(empty, emptyHome)
       const fullMs = await timeToPaint(ROOT, home)
       full.push(fullMs)
-      ratios.push(fullMs / emptyMs)
-      paintedRatios.push(fullMs / wordMs)
+      ratios.push(fullMs / wordMs)
     }
     return [
       toKnow('ms until the page has painted', Math.min(...full)),
-      atMost('of them over an empty window', median(ratios), 2),
-      toKnow('of them over a window that has painted a word', median(paintedRatios)),
+      atMost('of them over a window that has painted a word', median(ratios), 1.5),
       atMost('MB of script before the page draws', firstScript(), 0.95),
     ]
   } finally {

@@ -30,8 +30,6 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 3,
-          // A real browser on a busy machine may miss a moment; what is broken fails each time.
-          retry: 2,
         },
       },
     ],

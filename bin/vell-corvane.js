@@ -47,11 +47,13 @@ if (args[0] && !args[0].startsWith('-')) {
 }
 
 // Before the start: a signal right after it would end us alone and leave the application running.
-const forwarded = new Set()
+let isAskedToEnd = false
 for (const signal of ['SIGINT', 'SIGTERM']) {
   process.on(signal, () => {
-    forwarded.add(signal)
-    child.kill(signal)
+    isAskedToEnd = true
+    // Ctrl+C reaches the application from the terminal too, and a second SIGINT would kill it. On
+    // Windows every `kill` does.
+    if (process.platform !== 'win32') child.kill('SIGTERM')
   })
 }
 
@@ -61,6 +63,6 @@ child.on('error', (error) => fail(`Failed to start Vell-Corvane: ${error.message
 
 child.on('exit', (code, signal) => {
   // An end that somebody asked for is a success, a crash is not.
-  const crashed = signal !== null && !forwarded.has(signal)
+  const crashed = signal !== null && !(isAskedToEnd && signal === 'SIGTERM')
   process.exit(code ?? (crashed ? 128 + constants.signals[signal] : 0))
 })

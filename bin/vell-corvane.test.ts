@@ -80,14 +80,33 @@ test('what is missing is said in turn: shell, application, folder', async () => 
   )
 })
 
-test.each(['SIGINT', 'SIGTERM'] as const)('%s reaches the application', async (signal) => {
-  const number = signal === 'SIGINT' ? 2 : 15
-  installShell(`trap 'echo asked; trap - ${number}; kill -${number} $$' ${number}
+test.each(['SIGINT', 'SIGTERM'] as const)(
+  '%s reaches the application as SIGTERM',
+  async (signal) => {
+    installShell(`trap 'echo asked; trap - TERM; kill -TERM $$' TERM
     echo ready; while :; do sleep 0.05; done`)
+    const { child, texts, ended } = launch()
+    await expect.poll(() => texts.out).toContain('ready')
+    child.kill(signal)
+    expect(await ended).toMatchObject({ code: 0, out: 'ready\nasked\n' })
+  },
+)
+
+test('Ctrl+C in a terminal leaves the application time for its quit', async () => {
+  // Like the real shell, it handles each signal once.
+  put(
+    'dist/node_modules/electron/run.js',
+    `const quit = () => setTimeout(() => (console.log('ended in order'), process.exit()), 500)
+    process.once('SIGINT', () => (console.log('asked'), quit())).once('SIGTERM', quit)
+    setInterval(() => {}, 1000)
+    console.log(process.pid)`,
+  )
   const { child, texts, ended } = launch()
-  await expect.poll(() => texts.out).toContain('ready')
-  child.kill(signal)
-  expect(await ended).toMatchObject({ code: 0, out: 'ready\nasked\n' })
+  await expect.poll(() => texts.out).not.toBe('')
+  process.kill(Number(texts.out), 'SIGINT')
+  await expect.poll(() => texts.out, { interval: 5 }).toContain('asked')
+  child.kill('SIGINT')
+  expect(await ended).toMatchObject({ code: 0, out: expect.stringContaining('ended in order') })
 })
 
 test('without the shell its stand-in runs the application', async () => {

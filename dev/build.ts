@@ -9,7 +9,7 @@ import { CATALOGUE, CATALOGUES_CHUNK, lazyCatalogues } from './lazy-catalogues'
 import { BUILD_RECORD, PRACTICE_AGENT, ROOT } from './root'
 
 /** Packages with a part that is not JavaScript stay where npm put them. */
-const NATIVE = [/^@napi-rs\/keyring/, /^node-pty/, /^@lydell\/node-pty/, /^@homebridge\/node-pty/]
+const NATIVE = [/^@napi-rs\/keyring/, /^@lydell\/node-pty/]
 
 const common: InlineConfig = {
   configFile: false,
@@ -48,15 +48,22 @@ const script = (entry: string, name: string, format: 'cjs' | 'iife'): InlineConf
 /** The browser asks for all files before it waits for the theme, and has the styles by the first text. */
 const stylesFirst: Plugin = {
   name: 'styles-first',
+  apply: 'build',
   transformIndexHtml: {
     order: 'post',
     handler(html) {
-      const [styles = ''] = html.match(/ *<link rel="stylesheet".*\n/) ?? []
-      const [bootTheme = ''] = html.match(/ *<script src="[^"]*theme-boot.js".*\n/) ?? []
+      const find = (pattern: RegExp) => {
+        const [found] = html.match(pattern) ?? []
+        if (!found) throw new Error(`index.html has nothing like ${pattern}`)
+        return found
+      }
+      const styles = find(/ *<link rel="stylesheet".*\r?\n/)
+      const bootTheme = find(/ *<script src="[^"]*theme-boot.js".*\r?\n/)
+      const end = find(/ *<\/head>/)
       return html
         .replace(styles, '')
         .replace(bootTheme, styles)
-        .replace(/ *<\/head>/, (end) => bootTheme + end)
+        .replace(end, bootTheme + end)
     },
   },
 }

@@ -48,21 +48,12 @@ function count(results: JsonTestResults): { passed: number; failed: number; skip
   }
 }
 
-/** What went wrong in tests that then passed, which nothing else tells. */
-function earlierFailures({ testResults }: JsonTestResults): string[] {
-  return testResults
-    .flatMap(({ assertionResults }) => assertionResults)
-    .filter(({ status }) => status === 'passed')
-    .flatMap(({ fullName, failureMessages }) =>
-      (failureMessages ?? []).map((message) => `Passed when repeated: ${fullName}\n${message}`),
-    )
-}
-
 const resultFile = join(folder, 'results.json')
 const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${resultFile}`]
 
+const canTest = process.platform !== 'win32'
 const [tests, lint, types] = await Promise.all([
-  run('vitest', ['run', ...reporters, ...process.argv.slice(2)], false),
+  canTest ? run('vitest', ['run', ...reporters, ...process.argv.slice(2)], false) : undefined,
   run('biome', ['check', '--max-diagnostics=50', '.'], true),
   run('tsc', ['--noEmit'], true),
 ])
@@ -71,11 +62,16 @@ for (const [name, { ok, output }] of Object.entries({ Lint: lint, Types: types }
   console.log(ok ? `${name}: fine` : `${name}: failed\n${output}`)
 }
 
+if (!tests) {
+  console.log('The tests need Linux or macOS, and were not run.')
+  rmSync(folder, { recursive: true, force: true })
+  process.exit(lint.ok && types.ok ? 0 : 1)
+}
+
 let result = { passed: 0, failed: 1, skipped: 0 }
 try {
   const results: JsonTestResults = JSON.parse(readFileSync(resultFile, 'utf8'))
   result = count(results)
-  for (const failure of earlierFailures(results)) console.log(failure)
 } catch (error) {
   console.error('The tests left no results:', error)
 } finally {

@@ -6,7 +6,8 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import type { AppSettings } from '../shared/types/settings'
-import { PRACTICE_AGENT } from './root'
+import { SITE_VARIABLE } from './practice-site/internet.js'
+import { PRACTICE_AGENT, PRACTICE_SWITCHES } from './root'
 
 export interface LaunchOptions {
   /** The built application. */
@@ -81,7 +82,11 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env
   const child = spawn(
     process.execPath,
-    [join(options.appDir, 'dist', 'node_modules', 'electron', 'run.js'), options.appDir],
+    [
+      join(options.appDir, 'dist', 'node_modules', 'electron', 'run.js'),
+      ...(options.env?.[SITE_VARIABLE] ? PRACTICE_SWITCHES : []),
+      options.appDir,
+    ],
     {
       cwd: home,
       // With the channel it ends when we do, however that happens.

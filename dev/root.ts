@@ -15,3 +15,6 @@ export const BUILD_RECORD = '.sources'
  * `node_modules` does Node not take it for one of ours.
  */
 export const PRACTICE_AGENT = join('dist', 'node_modules', 'practice-agent', 'cli.js')
+
+/** For the shell, before the application's folder: they connect it to the practice site. */
+export const PRACTICE_SWITCHES = ['--require', join(ROOT, 'dev', 'practice-site', 'internet.js')]

@@ -4,10 +4,11 @@ import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { canSandbox } from '../bin/sandbox.js'
 import { findChromium, NO_CHROMIUM } from '../shell/find-chromium.js'
-import { electronBinary } from './electron-binary'
+import { electronBinary, FETCH_AGAIN } from './electron-binary'
 import { buildIfChanged } from './fresh-build'
+import { withoutNpmAdditions } from './npm-environment'
 import { startPracticeSite } from './practice-site/site'
-import { ROOT, typedPath } from './root'
+import { PRACTICE_SWITCHES, ROOT, typedPath } from './root'
 import { findScreen } from './virtual-display'
 
 const args = process.argv.slice(2)
@@ -22,10 +23,11 @@ if (folder && !statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
 let running: ChildProcess | undefined
 let isEnding = false
 
-function stop(): void {
+function stop(signal?: NodeJS.Signals): void {
   if (!running || isEnding) process.exit(0)
   isEnding = true
-  running.kill()
+  // On Windows `kill` leaves no time for a quit, and the console tells the application itself.
+  if (!signal || process.platform !== 'win32') running.kill()
 }
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
@@ -52,7 +54,8 @@ watch.unref()
 
 const STAND_IN = join(ROOT, 'dist', 'node_modules', 'electron', 'run.js')
 
-const electron = electronBinary()
+const userEnv = withoutNpmAdditions(process.env)
+const electron = await electronBinary(args.includes(FETCH_AGAIN))
 if (!electron && !findChromium()) {
   console.error(NO_CHROMIUM)
   process.exit(1)
@@ -73,20 +76,19 @@ async function practiceEnv(): Promise<Record<string, string>> {
 const screen = await findScreen()
 process.once('exit', screen.close)
 const env = {
-  ...process.env,
+  ...(await userEnv),
   ...screen.env,
-  // Electron's own Node may not take the loader.
-  ...(!electron && (await practiceEnv())),
+  ...(await practiceEnv()),
   ...(args.includes('--practice-council') &&
     (await (await import('./practice-council')).practiceCouncilEnv())),
   ...(folder && { VELL_DESKTOP_WORKSPACE: folder }),
 }
 
 function start(): void {
-  // The channel closes with us, however we end, and the stand-in takes that as the end.
-  running = spawn(command, [...switches, ROOT], {
+  running = spawn(command, [...switches, ...PRACTICE_SWITCHES, ROOT], {
     env,
-    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+    // The channel closes with us, however we end, and the stand-in takes that as the end.
+    stdio: electron ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc'],
   })
   const child = running
   child.once('exit', (code) => {

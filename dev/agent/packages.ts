@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { escapeCmdSpawn, toSpawnCommand } from '../../main/agent/process/cmd-quoting'
 import { agentHome, type Engine } from './session-folder'
 
 interface Json {
@@ -38,7 +39,13 @@ function npm(folder: string, ...args: string[]): void {
   const registry = process.env.VELL_DESKTOP_NPM_REGISTRY
   const options = ['--prefix', folder, '--no-audit', '--no-fund', '--ignore-scripts']
   if (registry) options.push('--registry', registry)
-  const { status, error } = spawnSync('npm', [...args, ...options], { stdio: 'inherit' })
+  // On Windows npm is a .cmd file, which only cmd.exe starts.
+  const viaCmd = process.platform === 'win32'
+  const command = toSpawnCommand(viaCmd, escapeCmdSpawn(viaCmd, 'npm', [...args, ...options]))
+  const { status, error } = spawnSync(command.file, command.args, {
+    stdio: 'inherit',
+    windowsVerbatimArguments: command.windowsVerbatimArguments,
+  })
   if (error) throw error
   if (status !== 0) throw new Error(`npm ${args.join(' ')} failed`)
 }

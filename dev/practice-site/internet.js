@@ -1,4 +1,4 @@
-// Loaded into the application by `node --import`: every name under .example is then found at a
+// Loaded into the application by `--require`: every name under .example is then found at a
 // public address, whose connections go to the practice site. What the application checks stays as
 // strict as it is.
 import dns from 'node:dns'
@@ -8,7 +8,6 @@ import tls from 'node:tls'
 
 const PUBLIC_ADDRESS = '203.0.113.10'
 export const SITE_VARIABLE = 'VELL_PRACTICE_SITE'
-export const LOADER_VARIABLE = 'NODE_OPTIONS'
 
 /** @param {unknown} host */
 const isPractice = (host) => typeof host === 'string' && /\.example$/.test(host)
@@ -62,8 +61,5 @@ const site = process.env[SITE_VARIABLE]
 if (site) {
   // Not for the agents and terminals that the application starts.
   delete process.env[SITE_VARIABLE]
-  const { before, ...address } = JSON.parse(site)
-  if (before === undefined) delete process.env[LOADER_VARIABLE]
-  else process.env[LOADER_VARIABLE] = before
-  joinPracticeInternet(address)
+  joinPracticeInternet(JSON.parse(site))
 }

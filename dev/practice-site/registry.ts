@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { exec } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
@@ -42,7 +42,8 @@ async function pack(folder: string, version: string): Promise<Buffer> {
 }
 
 async function findUpstream(): Promise<string> {
-  const { stdout } = await promisify(execFile)('npm', ['config', 'get', 'registry'])
+  // Through a shell, since npm is a .cmd file on Windows.
+  const { stdout } = await promisify(exec)('npm config get registry')
   return stdout.trim().replace(/\/$/, '')
 }
 

@@ -4,12 +4,11 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { lookup } from 'mrmime'
 import { generate } from 'selfsigned'
 import { ROOT } from '../root'
 import { catalogPage } from './catalog'
-import { LOADER_VARIABLE, SITE_VARIABLE } from './internet.js'
+import { SITE_VARIABLE } from './internet.js'
 import { startPracticeRegistry } from './registry'
 
 const FOLDER = join(ROOT, 'dev/practice-site')
@@ -22,7 +21,7 @@ type Answer = string | Buffer | ((request: IncomingMessage, response: ServerResp
 export interface PracticeSite {
   port: number
   certificate: string
-  /** For the application's environment: its requests to the practice hosts then come here. */
+  /** With this and `PRACTICE_SWITCHES` the application's requests to the practice hosts come here. */
   env: Record<string, string>
   /** Serves something else at an address, such as a newer version or a failure. */
   serve(url: string, answer: Answer): void
@@ -75,8 +74,6 @@ export async function startPracticeSite(): Promise<PracticeSite> {
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
 
-  const before = process.env[LOADER_VARIABLE]
-  const loader = `--import=${pathToFileURL(join(FOLDER, 'internet.js')).href}`
   return {
     port,
     certificate: cert,
@@ -84,8 +81,7 @@ export async function startPracticeSite(): Promise<PracticeSite> {
     env: {
       // For the application and its agents; the user's terminals never see it.
       VELL_DESKTOP_NPM_REGISTRY: registry.address,
-      [LOADER_VARIABLE]: before ? `${before} ${loader}` : loader,
-      [SITE_VARIABLE]: JSON.stringify({ port, certificate: cert, before }),
+      [SITE_VARIABLE]: JSON.stringify({ port, certificate: cert }),
     },
     serve: (url, answer) => void served.set(url, answer),
     requests,

@@ -1,7 +1,7 @@
 import { Menu } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { applyLanguageSetting } from '../settings/language'
-import { createApplicationMenu } from './menu'
+import { createApplicationMenu, menuTemplate } from './menu'
 
 test('the menu follows the language setting, standard items included', () => {
   onTestFinished(() => applyLanguageSetting('en'))
@@ -14,4 +14,11 @@ test('the menu follows the language setting, standard items included', () => {
   expect(menus().map(({ label }) => label)).toEqual(['文件', '编辑', '查看', '窗口'])
   const labels = menus().flatMap(({ submenu }) => submenu!.items.map(({ label }) => label))
   expect(labels.filter((label) => label && !/^\p{Script=Han}/u.test(label))).toEqual([])
+})
+
+test.each([
+  ['darwin', ['appMenu', 'File', 'Edit', 'View', 'Window']],
+  ['win32', ['File', 'Edit', 'View', 'Window']],
+])('the menus on %s', (platform, menus) => {
+  expect(menuTemplate(() => {}, platform).map(({ role, label }) => role ?? label)).toEqual(menus)
 })

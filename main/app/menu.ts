@@ -17,12 +17,14 @@ const action = (name: MenuAction, key: TextKey, accelerator?: string): Item => (
   ...(accelerator && { accelerator }),
 })
 
-function menuTemplate(
+export function menuTemplate(
   reload: (ignoreCache: boolean) => void,
   platform: string = process.platform,
 ): Item[] {
   const isMac = platform === 'darwin'
   return [
+    // macOS turns the first menu into the application's own, whatever it is called.
+    ...(isMac ? [{ role: 'appMenu' } as const] : []),
     {
       label: t('menu.file'),
       submenu: [

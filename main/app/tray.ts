@@ -1,6 +1,7 @@
 import { app, type BrowserWindow, Menu, Notification, Tray } from 'electron'
 import { i18n, t } from '../../shared/i18n'
 import { endsWithApp } from '../base/lifetime'
+import { showNotification } from '../base/show-notification'
 import { bringForward } from './main-window'
 import { detectLinuxTrayHost } from './tray-host'
 
@@ -122,6 +123,6 @@ export class AppTray {
 
   private notify(title: string, body: string): void {
     if (!Notification.isSupported()) return
-    new Notification({ title, body, icon: this.deps?.iconPath }).show()
+    showNotification(new Notification({ title, body, icon: this.deps?.iconPath }))
   }
 }

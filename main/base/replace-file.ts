@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { type FileHandle, open, rename, rm } from 'node:fs/promises'
+import { retryWhileBusy } from '../../shared/busy-file'
 import { processExists } from './processes'
 
 /** The process that writes is part of the name, so that what a killed one left can be told. */
@@ -28,7 +29,7 @@ export async function replaceFile(
     } finally {
       await file.close()
     }
-    await rename(temporary, path)
+    await retryWhileBusy(() => rename(temporary, path))
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error

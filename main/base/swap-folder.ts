@@ -1,4 +1,7 @@
 import { existsSync, renameSync } from 'node:fs'
+import { retryWhileBusySync } from '../../shared/busy-file'
+
+const move = (from: string, to: string) => retryWhileBusySync(() => renameSync(from, to))
 
 /**
  * Puts a finished folder in its place. What stood there is then in `backup`; when the swap fails
@@ -7,12 +10,12 @@ import { existsSync, renameSync } from 'node:fs'
 export function swapFolder(finished: string, target: string, backup: string): void {
   const replaces = existsSync(target)
   // Without a pause between them: no search may find the place empty.
-  if (replaces) renameSync(target, backup)
+  if (replaces) move(target, backup)
   try {
-    renameSync(finished, target)
+    move(finished, target)
   } catch (error) {
     try {
-      if (replaces) renameSync(backup, target)
+      if (replaces) move(backup, target)
     } catch {
       // The first failure says more.
     }

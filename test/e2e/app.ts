@@ -1,9 +1,9 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { inject, onTestFinished } from 'vitest'
 import { createHome, type Launched, type LaunchOptions, launch } from '../../dev/launch'
-import { gone } from '../processes'
+import { gone, listProcesses } from '../processes'
 
 export type AppOptions = Omit<LaunchOptions, 'appDir'>
 
@@ -18,22 +18,14 @@ export interface App extends Launched {
   close(): Promise<void>
 }
 
-function readProcess(pid: string, file: string): string {
-  try {
-    return readFileSync(`/proc/${pid}/${file}`, 'utf8')
-  } catch {
-    return ''
-  }
-}
-
 /** Whoever got the data directory with the environment or on the command line is ours. */
 export const processesOf = (dataDir: string): number[] =>
-  readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name) && name !== String(process.pid))
-    .filter((pid) =>
-      ['environ', 'cmdline'].some((file) => readProcess(pid, file).includes(dataDir)),
+  listProcesses()
+    .filter(({ command, env }) =>
+      [command, ...Object.values(env)].some((text) => text.includes(dataDir)),
     )
-    .map(Number)
+    .map(({ pid }) => pid)
+    .filter((pid) => pid !== process.pid)
 
 const shellDialog = ({ page }: Launched): Locator => page.locator('dialog[aria-label]')
 

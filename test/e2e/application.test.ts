@@ -19,19 +19,11 @@ import { expect, inject, onTestFinished, test } from 'vitest'
 import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
+import { environmentOf } from '../processes'
 import { type App, createProject, openApp } from './app'
 
 const readSettings = ({ dataDir }: App) =>
   JSON.parse(readFileSync(join(dataDir, 'settings.json'), 'utf8'))
-
-/** The environment that the application runs with. */
-const environmentOf = ({ process: { pid } }: App) =>
-  Object.fromEntries(
-    readFileSync(`/proc/${pid}/environ`, 'utf8')
-      .split('\0')
-      .filter(Boolean)
-      .map((entry) => entry.split(/=(.*)/s).slice(0, 2)),
-  )
 
 /** A launch that is not expected to show a window. */
 function start(env: NodeJS.ProcessEnv) {
@@ -48,7 +40,7 @@ test('a second launch brings the first window forward and ends', async () => {
   await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
   expect((await readWindow()).bounds.windowState).toBe('minimized')
 
-  const second = start(environmentOf(app))
+  const second = start(environmentOf(app.process.pid!))
   const [code] = await once(second, 'exit')
   expect(code).toBe(0)
   await eventually(async () => expect((await readWindow()).bounds.windowState).toBe('normal'))
@@ -149,6 +141,13 @@ test('the page has no Node and runs no foreign script; another origin gets no an
     await page.evaluate(() => ['require', 'process'].filter((name) => name in window)),
   ).toEqual([])
   expect(await page.evaluate(() => window.vellDesktop.system.getVersion())).toBe('0.1.0')
+  const permissions = ['microphone', 'clipboard-read', 'camera', 'geolocation'] as PermissionName[]
+  const states = await page.evaluate(
+    (names) =>
+      Promise.all(names.map(async (name) => (await navigator.permissions.query({ name })).state)),
+    permissions,
+  )
+  expect(states).toEqual(['granted', 'granted', 'denied', 'denied'])
   await page.goto('data:text/html,stranger')
   const answer = page.evaluate(() => window.vellDesktop.system.getVersion())
   await expect(answer).rejects.toThrow('Unauthorized IPC sender')

@@ -32,6 +32,8 @@ export async function keepNotifications(page: Page) {
   return {
     /** Those that the user still sees. */
     shown: () => page.evaluate(() => keptNotifications.map(({ title, body }) => ({ title, body }))),
+    failFirst: () =>
+      page.evaluate(() => void keptNotifications[0]!.dispatchEvent(new Event('error'))),
     clickFirst: () =>
       page.evaluate(() => void keptNotifications[0]!.dispatchEvent(new Event('click'))),
   }

@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { eventually } from '../eventually'
-import { gone } from '../processes'
+import { environmentOf, gone } from '../processes'
 import { createProject, openApp } from './app'
 import { saveTeam, startTeam } from './live-team'
 
@@ -14,8 +14,7 @@ function slowProgram(path: string, reached: string, seconds: number): void {
   chmodSync(path, 0o755)
 }
 
-const isTeammate = (pid: number) =>
-  readFileSync(`/proc/${pid}/environ`, 'utf8').includes('VELL_TEAMS_WORKER=1')
+const isTeammate = (pid: number) => environmentOf(pid).VELL_TEAMS_WORKER === '1'
 
 const commit = (page: Page) =>
   page.evaluate(async () => {

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
@@ -18,7 +18,7 @@ test('a turn that ends in another workspace is notified, and a click leads there
   const script: AgentScript = {
     on: { prompt: [{ run: [{ say: 'Working.' }, { wait: { file: signal } }] }] },
   }
-  const { page } = await openApp({ home, folder: home, env: scriptEnv(script) })
+  const { page, dataDir } = await openApp({ home, folder: home, env: scriptEnv(script) })
 
   const notifications = await keepNotifications(page)
   await page.evaluate(() => {
@@ -50,5 +50,12 @@ test('a turn that ends in another workspace is notified, and a click leads there
     expect(await page.evaluate(() => intents)).toMatchObject([
       { workspaceId: background.id, sessionPath: expect.any(String) },
     ]),
+  )
+
+  await notifications.failFirst()
+  await eventually(() =>
+    expect(readFileSync(join(dataDir, 'app-log.jsonl'), 'utf8')).toContain(
+      'did not show a notification',
+    ),
   )
 })

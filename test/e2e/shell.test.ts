@@ -6,7 +6,7 @@ import { chromium } from 'playwright-core'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
-import { gone } from '../processes'
+import { gone, listProcesses } from '../processes'
 import { openApp } from './app'
 import { dropFiles } from './drop'
 
@@ -22,7 +22,7 @@ test('a killed browser takes the application along', async () => {
   const app = await openApp()
   const ended = once(app.process, 'exit')
   const browser = app.processes().find((pid) => {
-    const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+    const command = listProcesses(pid)[0]?.command ?? ''
     return command.includes('--remote-debugging-pipe') && !command.includes('--type=')
   })
   process.kill(browser!, 'SIGKILL')

@@ -7,7 +7,7 @@ import { createHome } from '../../dev/launch'
 import { readLeaderInbox } from '../../main/teams/folder/mailbox'
 import { eventually } from '../eventually'
 import { gitSandbox } from '../git'
-import { gone } from '../processes'
+import { environmentOf, gone } from '../processes'
 import { type App, openApp } from './app'
 
 const { git, repo } = gitSandbox()
@@ -121,8 +121,7 @@ test('a team works through its tasks in order, reports, and ends with the applic
   expect(tasks).toMatchObject({ running: true, chain: { tasks: [{ id: '1' }, { id: '2' }] } })
 })
 
-const isTeammate = (pid: number) =>
-  readFileSync(`/proc/${pid}/environ`, 'utf8').includes('VELL_TEAMS_WORKER=1')
+const isTeammate = (pid: number) => environmentOf(pid).VELL_TEAMS_WORKER === '1'
 const teammates = ({ processes }: App) => processes().filter(isTeammate)
 
 const composerOf = (page: Page) => page.getByRole('main').getByRole('textbox').last()

@@ -3,9 +3,11 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { readLog, scriptEnv } from '../../dev/agent/testing'
+import { SITE_VARIABLE } from '../../dev/practice-site/internet.js'
 import { startPracticeSite } from '../../dev/practice-site/site'
 import { eventually } from '../eventually'
-import { createProject, openApp, processesOf } from './app'
+import { environmentOf } from '../processes'
+import { createProject, openApp } from './app'
 import { inSight } from './sight'
 
 const PRACTICE_INDEX = 'dev/practice-site/files/themes.vell-corvane.example/index.json'
@@ -149,17 +151,11 @@ test('new agents get the Verdane key, which nobody else sees, and find its skill
     await page.getByText('verdane-ai', { exact: true }).waitFor({ timeout: 2000 })
   })
 
-  const keyOf = (pid: number) =>
-    /VERDANE_API_KEY=([^\0]*)/.exec(readFileSync(`/proc/${pid}/environ`, 'utf8'))?.[1]
+  const keyOf = (pid: number) => environmentOf(pid).VERDANE_API_KEY
   const agents = readLog(log).flatMap(({ event, pid }) => (event === 'start' ? [pid] : []))
   expect(agents.map(keyOf)).toEqual([undefined, 'vk-secret-7'])
   // The site's address is for the application alone.
-  const withSite = processesOf(dataDir).filter(
-    (pid) =>
-      agents.includes(pid) &&
-      readFileSync(`/proc/${pid}/environ`, 'utf8').includes('practice-site'),
-  )
-  expect(withSite).toEqual([])
+  expect(agents.filter((pid) => SITE_VARIABLE in environmentOf(pid))).toEqual([])
   const appLog = join(dataDir, 'app-log.jsonl')
   if (existsSync(appLog)) expect(readFileSync(appLog, 'utf8')).not.toContain('vk-secret-7')
 })

@@ -1,6 +1,7 @@
 import { type BrowserWindow, Notification } from 'electron'
 import { type TextKey, t } from '../../../shared/i18n'
 import type { WorkspaceActivationIntent } from '../../../shared/types/workspace'
+import { showNotification } from '../../base/show-notification'
 import { loadAppSettings } from '../../settings/app-settings'
 import type { ActivityNotice } from './activity'
 
@@ -74,7 +75,8 @@ export class WorkspaceNotifier {
       this.open.delete(notification)
       this.activate(notice)
     })
-    notification.show()
+    notification.on('failed', () => this.open.delete(notification))
+    showNotification(notification)
   }
 
   withdrawQuestion(workspaceId: string): void {

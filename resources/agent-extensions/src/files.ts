@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { retryWhileBusySync } from '../../../shared/busy-file'
 
 export type Json = Record<string, unknown>
 
@@ -18,5 +19,5 @@ export function writeJson(path: string, value: unknown): void {
   const temporary = `${path}.${process.pid}.tmp`
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(temporary, `${JSON.stringify(value, null, 2)}\n`)
-  renameSync(temporary, path)
+  retryWhileBusySync(() => renameSync(temporary, path))
 }

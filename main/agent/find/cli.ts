@@ -33,14 +33,14 @@ export interface VellCli {
 }
 
 const INSTALLATION_CACHE_TTL_MS = 30_000
-/** A search may take seconds, so that starts in a row share one in vain. */
+/** A search takes seconds, so a failed one is cached briefly for the starts that follow it. */
 const FAILED_SEARCH_TTL_MS = 5_000
 const NODE_NOT_FOUND_NAME = process.platform === 'win32' ? 'node.exe' : 'node'
 
 type Sought = 'configured' | AgentEngineKind
 
 interface Searches {
-  /** Each is joined by all who ask for the same meanwhile. */
+  /** Running searches, shared by all callers that look for the same agent. */
   underWay: Map<Sought, Promise<VellResolution>>
   done: Map<Sought, { at: number; resolution: VellResolution }>
   node?: string | null
@@ -50,7 +50,7 @@ const noSearches = (): Searches => ({ underWay: new Map(), done: new Map() })
 
 let configuredOverride: string | null = null
 let configuredEngine: EngineSetting = 'auto'
-/** The last known script of the configured agent; until it is found, what the settings call it. */
+/** The configured agent's resolved script; until it is resolved, the path from the settings. */
 let configuredScript = ''
 let searches = noSearches()
 let installations: { at: number; rows: VellInstallation[] } | undefined
@@ -116,7 +116,7 @@ async function find(sought: Sought): Promise<VellResolution> {
   return current === searches ? resolution : find(sought)
 }
 
-/** What the settings lead to. */
+/** The result of the search for the configured agent. */
 export const getVellResolution = (): Promise<VellResolution> => find('configured')
 
 const isQorExecutable = (path: string) => /(^|[\\/])qor(\.(cmd|exe|bat|ps1))?$/i.test(path)
@@ -126,13 +126,13 @@ export async function adoptSearchPath(): Promise<void> {
   process.env.PATH = await searchPath(RESOLUTION_DEPS)
 }
 
-/** As far as it is known: a search under way may still find the other one. */
+/** The engine as known now; a running search may still find the other engine. */
 export function getConfiguredEngineKind(): AgentEngineKind {
   if (configuredEngine !== 'auto') return configuredEngine
   return isQorExecutable(configuredScript) ? 'qor' : 'vell'
 }
 
-/** The same for those who can wait for the search, which only an open choice needs. */
+/** Like `getConfiguredEngineKind`, but waits for the search when the settings name no engine. */
 export const findConfiguredEngineKind = async (): Promise<AgentEngineKind> =>
   configuredEngine === 'auto' ? (await getVellCli()).kind : configuredEngine
 

@@ -35,7 +35,7 @@ export interface VellResolution {
 
 const isQorName = (value: string) => /^qor(\.exe)?$/i.test(value)
 
-/** The configured path in its usable form; null asks for the search. */
+/** Normalises the configured path. Null means that the agent is searched for. */
 export function normalizeOverride(raw: string | null | undefined, home: string): string | null {
   let value = raw?.trim() ?? ''
   const quoted = /^(["'])(.*)\1$/s.exec(value)
@@ -51,7 +51,7 @@ interface Found {
   source: VellResolutionSource
 }
 
-/** Where the configured path leads: a folder to the agent installed below it, a file to itself. */
+/** Resolves the configured path: a file is used as it is, a folder is searched for an agent. */
 async function resolveVellOverride(
   probes: ResolutionProbes,
   override: string,

@@ -37,7 +37,7 @@ async function unlessInaccessible<T>(reading: Promise<T>, otherwise: T): Promise
   }
 }
 
-/** A login shell may hang, and its time limit ends with us. */
+/** Kills running probes when the application exits: their time-outs would die with it. */
 const ourExit = new AbortController()
 process.once('exit', () => ourExit.abort())
 
@@ -59,7 +59,7 @@ export async function runCapture(
 const ANSWER_TTL_MS = 5_000
 const answers = new Map<string, Promise<string | null>>()
 
-/** One start searches several times over, and shell and npm may take seconds for each answer. */
+/** Caches a probe's output: one start runs several searches, and shell and npm take seconds. */
 function captureOnce(...question: Parameters<typeof runCapture>): Promise<string | null> {
   const key = JSON.stringify(question)
   const known = answers.get(key)

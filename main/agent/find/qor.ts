@@ -68,7 +68,9 @@ async function respondsToVersion(
   return output !== null && /\d+\.\d+/.test(output)
 }
 
-/** For a search that the user didn't point at qor: another program may have that short name. */
+/**
+ * For automatic detection: checks that the file is the agent, as another program may be named qor.
+ */
 export async function resolveVerifiedQorBinary(
   probes: ResolutionProbes,
   pathEnv: string,

@@ -7,7 +7,7 @@ const SHELL_PATH_END = '__VELL_PATH_END__'
 const SHELL_PROBE_TIMEOUT_MS = 5000
 const DEFAULT_WINDOWS_PATHEXT = '.COM;.EXE;.BAT;.CMD'
 
-/** The marked PATH in what a login shell printed, whatever else it greets with. */
+/** Extracts the PATH between our markers from a login shell's output, ignoring any banner. */
 export function parseShellPath(output: string): string | null {
   const start = output.indexOf(SHELL_PATH_START)
   if (start < 0) return null

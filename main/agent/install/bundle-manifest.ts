@@ -57,7 +57,7 @@ export function readBundle(folder: string): Bundle | null {
   }
 }
 
-/** Off the main thread, unlike a hash object. */
+/** Web Crypto hashes off the main thread, unlike `createHash`. */
 const sha256Of = async (bytes: Uint8Array): Promise<string> =>
   Buffer.from(await webcrypto.subtle.digest('SHA-256', bytes)).toString('hex')
 

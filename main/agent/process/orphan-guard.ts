@@ -41,7 +41,7 @@ function startGuard(): ChildProcess {
   return started
 }
 
-/** Ends a process group when the application is killed before it could. Answers how to let it go. */
+/** Ends a process group if the application is killed. Returns a function that cancels this. */
 export function guardGroup(group: number): () => void {
   guard ??= startGuard()
   const { stdin } = guard

@@ -14,12 +14,12 @@ export interface ProcessEntry {
 
 let nextListing: Promise<ProcessEntry[]> | undefined
 
-/** Agents that ask at one moment share a listing; it is made after all of them asked. */
+/** Calls made at the same moment share one listing, taken after the last of them. */
 export function listProcesses(): Promise<ProcessEntry[]> {
   nextListing ??= Promise.resolve().then(async () => {
     nextListing = undefined
     if (process.platform === 'win32') return []
-    // The quit needs it to find what the agents have started.
+    // Must also run during the quit, which uses it to find the agents' children.
     const options = { timeoutMs: LISTING_TIMEOUT_MS, outlivesApp: true }
     const listing = await runProcess('ps', ['-eo', 'pid=,ppid=,pgid='], options).catch(() => null)
     if (listing?.code !== 0) return []
@@ -46,7 +46,7 @@ export function descendantsIn(processes: ProcessEntry[], roots: number[]): numbe
 }
 
 interface Followed {
-  /** How to take the guard off each group. */
+  /** By group id: the function that cancels its orphan guard. */
   groups: Map<number, () => void>
   delay: number
   timer?: NodeJS.Timeout
@@ -55,8 +55,8 @@ interface Followed {
 const followed = new WeakMap<ChildProcess, Followed>()
 
 /**
- * Remembers the groups that a child's descendants make. Once their parent has ended, nothing
- * else tells whose they were.
+ * Records the process groups of a child's descendants: after their parent exits they can't be
+ * traced.
  */
 export function followGroups(root: ChildProcess): void {
   const { pid } = root
@@ -65,7 +65,9 @@ export function followGroups(root: ChildProcess): void {
   expectChildren(root)
 }
 
-/** Looks soon, then ever more seldom. To be called when the child may have started something. */
+/**
+ * Polls for new descendants with growing intervals. Call it when the child may have spawned one.
+ */
 export function expectChildren(root: ChildProcess): void {
   const state = followed.get(root)
   if (!state) return
@@ -93,7 +95,7 @@ async function look(root: ChildProcess, state: Followed): Promise<void> {
     groups.delete(group)
   }
   state.delay = Math.min(state.delay * 2, SLOWEST_LOOK_MS)
-  // With nothing to follow, the next tool call wakes us.
+  // Stop polling when there are no other groups; the next tool call starts it again.
   if (state.delay < SLOWEST_LOOK_MS || groups.size > 1) lookLater(root, state)
 }
 
@@ -104,7 +106,7 @@ export const groupsOf = (root: ChildProcess): number[] => [
   ...(followed.get(root)?.groups.keys() ?? []),
 ]
 
-/** For when none of them is left: the system may give their ids to others. */
+/** Call once all these groups have ended, since the system may reuse their ids. */
 export function forgetGroups(root: ChildProcess): void {
   const state = followed.get(root)
   if (!state) return

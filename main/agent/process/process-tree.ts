@@ -9,7 +9,7 @@ export const FORCE_KILL_TIMEOUT_MS = 3_000
 interface DyingTree {
   root: ChildProcess
   descendants: number[]
-  /** Settles once all of them were told. */
+  /** Resolves once every process of the tree was signalled. */
   asked: Promise<void>
   timer: NodeJS.Timeout
   killed?: Promise<void>
@@ -19,7 +19,7 @@ interface DyingTree {
 const dyingTrees = new Set<DyingTree>()
 const endedRoots = new WeakSet<ChildProcess>()
 
-/** Without the ended processes that nobody has reaped yet. */
+/** Zombie processes don't count as running. */
 function isRunning(pid: number): boolean {
   if (!processExists(pid)) return false
   if (process.platform !== 'linux') return true
@@ -33,7 +33,7 @@ function isRunning(pid: number): boolean {
 export const hasExited = (child: ChildProcess) =>
   child.exitCode !== null || child.signalCode !== null
 
-/** A reaped child whose id exists again: it went to a stranger, and the child's group is empty. */
+/** The child has exited but its id exists: an unrelated process has reused it. */
 const lostItsId = (child: ChildProcess) => hasExited(child) && processExists(child.pid!)
 
 /** The child leads a group of its own, which may outlive it. */
@@ -42,8 +42,8 @@ function signalGroup(child: ChildProcess, name: NodeJS.Signals): void {
 }
 
 /**
- * What a child has started, also what leads a group of its own and has lost its parent.
- * Of a child whose id went to a stranger only those groups are left.
+ * A child's descendants, including orphans in groups of their own. If the child's id was reused,
+ * only those groups count.
  */
 async function relativesOf(root: ChildProcess, ...more: number[]): Promise<number[]> {
   const processes = await listProcesses()
@@ -57,8 +57,8 @@ async function relativesOf(root: ChildProcess, ...more: number[]): Promise<numbe
 }
 
 /**
- * Asks a child that leads its own process group to end, with all that it has started,
- * and kills after a while what did not listen. To be called for one that has ended, too.
+ * Sends SIGTERM to a group leader and all its descendants, and SIGKILL to those left after a while.
+ * Also call it for a child that has exited, to end its orphans.
  */
 export function terminateTree(root: ChildProcess): void {
   if (root.pid === undefined) return

@@ -4,8 +4,8 @@ import { isRecord } from '../../../shared/values'
 const DELTAS = new Set<unknown>(['text_delta', 'thinking_delta', 'toolcall_delta'])
 
 /**
- * Makes one event of the pieces of text that arrive together. A word at a time they go through one by
- * one; an agent that writes a hundred thousand a second would keep the page busy for a minute.
+ * Merges text deltas that arrive in the same chunk into one event. Unmerged, an agent that writes
+ * 100,000 a second would keep the page busy for a minute.
  */
 export class DeltaJoiner {
   private waiting: AgentEvent | null = null
@@ -19,12 +19,12 @@ export class DeltaJoiner {
     else this.emit(event)
   }
 
-  /** Nothing more is wanted of whoever wrote it. */
+  /** Discards the pending delta. */
   drop(): void {
     this.waiting = null
   }
 
-  /** Whatever came together has been taken. */
+  /** Emits the pending delta; called at the end of a chunk. */
   flush(): void {
     const event = this.waiting
     this.waiting = null
@@ -41,7 +41,7 @@ function deltaOf({ type, assistantMessageEvent: update }: AgentEvent) {
     : undefined
 }
 
-/** The later event knows all that the earlier one does, save where the text began. */
+/** The later event supersedes the earlier one, except for the offset at which the text starts. */
 function join(first: AgentEvent, second: AgentEvent): AgentEvent | null {
   const [before, after] = [deltaOf(first), deltaOf(second)]
   if (!before || !after) return null

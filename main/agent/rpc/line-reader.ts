@@ -42,7 +42,7 @@ export class LineReader {
     return this.tail.length
   }
 
-  // Only new text is searched, so a long line costs no more than a short one a character.
+  // Scans only the new text for line ends, so that long lines stay linear in cost.
   private read(text: string): void {
     let start = 0
     let end = text.indexOf('\n')

@@ -5,14 +5,14 @@ import {
 } from '../../../shared/prompts/prompt-outcome'
 import type { AgentEvent, AgentRpcResponse } from '../../../shared/types/agent'
 
-/** What may take long; all else is answered at once. */
+/** Commands that may take long; all others are answered at once. */
 const WORK = new Set(['prompt', 'compact', 'bash', 'fork', 'branch', 'clone', 'export_html'])
 
-/** Knows whether the agent still works on what it was told, outside a turn that it reports. */
+/** Tracks work that has no turn events, so that a busy agent is not mistaken for idle. */
 export class OwedAnswers {
   /**
-   * The unanswered commands by id, and whether a run will still follow the reply. They outlast the
-   * patience of who sent them.
+   * Unanswered commands by id, and whether a run will follow the reply. An entry stays after its
+   * request has timed out.
    */
   private readonly unanswered = new Map<unknown, { awaitsRun: boolean }>()
   /** Accepted, and the run that will answer it hasn't begun. */

@@ -49,7 +49,7 @@ interface RpcHost {
   onReady(): void
   onEvent(event: AgentEvent): void
   onParseError(line: string): void
-  /** It has begun to owe an answer, or owes none any more. */
+  /** Called when the agent starts or finishes work that has no turn events. */
   onOwingChange(): void
 }
 

@@ -23,7 +23,7 @@ export function spawnAgent(cli: VellCli, options: VellStartOptions): ChildProces
     windowsHide: true,
   })
   followGroups(child)
-  // One that crashes leaves others behind.
+  // An agent that crashes leaves its children running.
   if (process.platform !== 'win32') child.once('exit', () => terminateTree(child))
   return child
 }
@@ -37,7 +37,7 @@ export interface ChildListeners {
   onExit(code: number | null, signal: NodeJS.Signals | null): void
 }
 
-/** Follows a child until the returned function is called; from then on nothing of it is heard. */
+/** Forwards a child's output and exit to the listeners until the returned function is called. */
 export function followChild(child: ChildProcess, listeners: ChildListeners): () => void {
   const decoder = new StringDecoder('utf8')
   const reportErrorText = (text: string) => {
@@ -54,7 +54,7 @@ export function followChild(child: ChildProcess, listeners: ChildListeners): () 
   child.stdout?.on('data', listeners.onOutput).on('end', listeners.onOutputEnd)
   child.stderr?.on('data', onErrorData).on('end', onErrorEnd)
   child.once('error', listeners.onSpawnError).once('exit', onExit)
-  // A late failure of a child that is going or gone concerns nobody.
+  // Without a listener, a late error of a detached child would throw.
   child.on('error', () => {})
   child.stdin?.on('error', () => {})
 

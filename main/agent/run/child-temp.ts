@@ -18,7 +18,7 @@ function resolveVellChildTempDir(): string {
     try {
       mkdirSync(fallback, { recursive: true })
     } catch {
-      // The agent says it better than a refused start.
+      // Start anyway: the agent reports an unusable folder more clearly than we could.
     }
     return fallback
   }

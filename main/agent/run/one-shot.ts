@@ -14,18 +14,18 @@ import { guardGroup } from '../process/orphan-guard'
 import { vellCommand } from './invocation'
 
 const MAX_OUTPUT_BYTES = 1024 * 1024
-/** Shorter than the application waits for anything when it quits. */
+/** Shorter than the time limit of the application's quit. */
 const CHANGE_GRACE_MS = 3000
 
 export interface VellCliOptions {
   /**
-   * The command changes what lies on the disk: however much it says, it is not cut off, and when it
-   * has to stop, it may first put things back.
+   * The command changes files, so long output doesn't kill it, and when it is stopped it gets time
+   * to roll back.
    */
   isChange?: boolean
 }
 
-/** The variant removes packages by another command. */
+/** Qorvell has a different command for removing packages. */
 const argsFor = (kind: AgentEngineKind, args: string[]) =>
   kind === 'qor' && args[0] === 'remove' ? ['plugin', 'uninstall', ...args.slice(1)] : args
 
@@ -36,7 +36,7 @@ async function runCli(
   timeoutMs: number,
   isChange: boolean,
 ) {
-  // The next step of one that has been ended.
+  // Don't start the next step of a change that the quit has interrupted.
   if (isChange && isAppEnding()) throw new Error('The application is quitting')
   const command = vellCommand(cli, argsFor(cli.kind, args))
   const overflow = new AbortController()
@@ -46,7 +46,7 @@ async function runCli(
     cwd,
     timeoutMs,
     graceMs: isChange ? CHANGE_GRACE_MS : 0,
-    // What goes on without us could meet the next application's change in the same folder.
+    // An orphaned install could collide with the next start's changes in the same folder.
     guard: isChange ? guardGroup : undefined,
     maxOutputBytes: MAX_OUTPUT_BYTES,
     signal: overflow.signal,
@@ -64,10 +64,10 @@ async function runCli(
   return { ...result, problem }
 }
 
-/** Of this npm only warns, and then takes the package for installed. */
+/** On a full disk npm only prints this warning and reports success. */
 const HALF_UNPACKED = /TAR_ENTRY_ERROR ENOSPC/
 
-/** Runs the agent's command line once, to its end. Every failure is an answer. */
+/** Runs the agent's command line to completion. Failures are returned, never thrown. */
 export async function runVellCli(
   args: string[],
   cwd: string,

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { hasExited } from '../process/process-tree'
 
-/** The page takes so many events a second in its stride, and as many at once as a busy turn brings. */
+/** The rate of events that the page handles smoothly, and the burst that a busy turn needs. */
 const EVENTS_A_SECOND = 500
 const EVENTS_AT_ONCE = 1000
 
@@ -19,7 +19,7 @@ export class OutputPace {
   }
 }
 
-/** Leaves a child's output unread for as long as the events in it ask for. */
+/** Applies backpressure: pauses a child's output when it sends events too fast. */
 export function paceOutput(child: ChildProcess) {
   const pace = new OutputPace()
   let resting: NodeJS.Timeout | undefined
@@ -27,7 +27,7 @@ export function paceOutput(child: ChildProcess) {
     clearTimeout(resting)
     child.stdout?.resume()
   }
-  // Its last words are heard at once.
+  // After the exit the remaining output is read without delay.
   child.once('exit', goOn)
   return {
     goOn,

@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/values'
 import { isFolder } from '../../base/exists'
 import { describeVellStartFailure, resolveStartCli } from '../find/cli'
 
-/** Why there is no point in spawning an agent, in the language asked for. */
+/** Why the agent can't be started, in the requested language, if there is a known reason. */
 export async function findStartObstacle({
   engine,
   cwd,

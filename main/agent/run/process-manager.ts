@@ -53,7 +53,7 @@ interface VellRpcEvents {
   'dialog-answered': [id: string]
   'owing-change': []
   'prompt-sent': [message: string]
-  /** A question that came another way, answered like a dialog. */
+  /** A question from the ask-user extension, which arrives by file and is treated like a dialog. */
   'asks-user': [id: string]
   /** It crashed before it was ready, and is started anew. */
   'tries-again': []
@@ -68,7 +68,10 @@ interface VellRpcEvents {
   [frameType: string]: any[]
 }
 
-/** Names under which no agent may speak: those above, and "error", which throws when unheard. */
+/**
+ * Event names that an agent's frame may not use: ours, and "error", which throws without a
+ * listener.
+ */
 const OWN_EVENTS = new Set<unknown>([
   'dialog-answered',
   'owing-change',
@@ -91,11 +94,11 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   private readonly startupTimeouts: Required<VellStartupTimeouts>
   private readonly protocol: RpcProtocol
   private readonly deltas = new DeltaJoiner((event) => this.report(event))
-  /** Counts the events told so far. */
+  /** The number of events emitted so far. */
   private reported = 0
   private process: ChildProcess | null = null
   private detachChild = () => {}
-  /** What it runs with, or ran with until it was stopped, by its last word on that. */
+  /** The model that the agent last reported; kept after it stops. */
   model: AgentModelRef | null = null
   private status: VellStatus['status'] = 'stopped'
   /** What the child wrote to its standard error, or why the last start failed. */
@@ -143,7 +146,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     }
   }
 
-  /** It works on something that it reports no turn of, such as a compaction. */
+  /** True while the agent does work that has no turn events, such as a compaction. */
   get owesAnswer(): boolean {
     return this.protocol.owesAnswer
   }
@@ -156,7 +159,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     return this.runningEngine ?? getConfiguredEngineKind()
   }
 
-  /** Answers with the status reached; a failed start is a status too. */
+  /** Resolves with the resulting status; a failed start resolves too, with an error status. */
   start(options: VellStartOptions = {}): Promise<VellStatus> {
     if (this.status === 'running') return Promise.resolve(this.getStatus())
     if (this.startInFlight) return this.startInFlight
@@ -418,7 +421,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     }
   }
 
-  /** Our own words stand on a line of their own, whatever the agent wrote before. */
+  /** Adds a message of ours to the captured output, on a line of its own. */
   private captureLine(text: string): void {
     const startsLine = this.stderrBuffer === '' || this.stderrBuffer.endsWith('\n')
     this.capture(`${startsLine ? '' : '\n'}${text}\n`)

@@ -10,11 +10,11 @@ export function noteAgentRun(): void {
 export interface PromptFate {
   /** An agent run has started. */
   hasRun: () => boolean
-  /** Its turn is over, and what the agent still says about it concerns no later one. */
+  /** The prompt's turn has ended, so a late reply to it must not affect a later turn. */
   isSettled: () => boolean
 }
 
-/** `giveBack` is for the case that no agent reads it and the chat is left. */
+/** `giveBack` restores the draft if the user leaves the chat and no agent ever read the prompt. */
 export function notePromptSent(giveBack: () => void): PromptFate {
   const prompt = { hasRun: false, isAccepted: false, giveBack }
   chatMemory().latestPrompt = prompt
@@ -33,13 +33,13 @@ export function notePromptAccepted(): void {
   if (latestPrompt) latestPrompt.isAccepted = true
 }
 
-/** A command has answered the prompt, or nobody has read it: no run will follow. */
+/** Stops waiting for a run: a slash command handled the prompt, or the agent never read it. */
 export function forgetPrompt({ isUnread }: { isUnread: boolean }): void {
   const memory = chatMemory()
   if (isUnread) memory.giveBackUnread = memory.latestPrompt?.giveBack ?? null
   memory.latestPrompt = null
 }
 
-/** An agent that ends now leaves a prompt behind that it had taken. */
+/** The agent accepted the last prompt but has not started its run; an exit now would lose it. */
 export const acceptedPromptAwaitsRun = (): boolean =>
   latestPromptAwaitsRun() && chatMemory().latestPrompt?.isAccepted === true

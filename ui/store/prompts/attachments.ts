@@ -6,7 +6,7 @@ import { composerWorkspaceId } from './composer'
 
 /** What is attached to the prompt being written is part of its workspace's draft. */
 export interface AttachmentsSlice {
-  /** Batches being read. Nothing is sent meanwhile. */
+  /** How many batches of files are still being read. Sending is blocked until it is 0. */
   attachmentReads: number
   attachmentError: { workspaceId: string; message: string } | null
   attachFiles: (sources: AttachmentSource[]) => Promise<void>

@@ -38,14 +38,14 @@ export interface ComposerSlice {
   setModelPickerOpen: (open: boolean) => void
   requestModelSelectorOpen: () => void
   requestComposerFocus: () => void
-  /** The composer has the focus, or the user has taken it elsewhere. */
+  /** Called once the composer has the focus, or the user has focused something else. */
   clearComposerFocusRequest: () => void
 }
 
 /** The chat and its queue belong to a workspace, or to none (""). */
 export const shownWorkspaceId = ({ activeWorkspace }: AppStore): string => activeWorkspace?.id ?? ''
 
-/** The composer goes ahead to the workspace that the user has chosen: what is typed is for that. */
+/** During a switch of workspace, typed text already belongs to the workspace being opened. */
 export const composerWorkspaceId = (state: AppStore): string =>
   state.awaitedWorkspaceId ?? shownWorkspaceId(state)
 

@@ -30,9 +30,9 @@ import { refusalText } from './refusal'
 import { whileSteering } from './stopped-steers'
 
 /**
- * Hands a prompt to the session that is shown now, starting its agent when needed. False when it
- * could not be handed over: no agent, or another session is shown by then. It is then the caller's
- * to keep. What the agent itself makes of the prompt is told in the chat.
+ * Sends a prompt to the shown session, starting its agent when needed. Returns false when it was
+ * not sent (no agent, or the user switched session meanwhile); the caller must then keep it. Errors
+ * from the agent itself are shown in the chat.
  */
 export async function deliverPrompt(
   set: SetStore,
@@ -56,7 +56,7 @@ export async function deliverPrompt(
   releaseSendQueue(set, get)
   void addTypedTags(get(), prompt.message)
   const { isStreaming, addMessage } = get()
-  // A stopped agent need not have told the end of its turn.
+  // An aborted turn may never have sent its end event, so close it here.
   if (!isStreaming) completeTurn(set, get)
   const id = generateId()
   addMessage({
@@ -86,7 +86,7 @@ export async function deliverPrompt(
 async function addTypedTags(state: AppStore, message: string): Promise<void> {
   const { file } = shownSession(state)
   if (!file) return
-  // What a file holds is no tag of the user's.
+  // Only typed text counts: a "#word" inside an attached file is not a tag.
   for (const [, tag] of splitAttachedFiles(message).text.matchAll(/#([a-z0-9_-]+)/gi)) {
     await state.addSessionTag(sessionIdOfFile(file), tag!.toLowerCase())
   }
@@ -109,7 +109,7 @@ async function steer(
   }
 }
 
-/** False when main was just restarting the agent, so that the prompt has reached none. */
+/** Returns false when main was restarting the agent and the prompt was not delivered. */
 async function startTurn(
   set: SetStore,
   get: GetStore,
@@ -138,7 +138,8 @@ async function startTurn(
     } else if (!fate.hasRun()) {
       notePromptAccepted()
       if (reportsPromptOutcome(vellEngine)) return true
-      // The prompt has arrived; an agent that ends meanwhile is told of elsewhere.
+      // The prompt was delivered, so ignore a failure here: an agent's exit is reported by its
+      // status.
       const state = await window.vellDesktop.session.getState().catch(() => null)
       const isOpen = isTarget() && !fate.isSettled() && !fate.hasRun()
       if (isOpen && reportsNoAgentRun(state)) endTurnWithoutAgent(set, get)
@@ -156,7 +157,7 @@ async function startTurn(
   return true
 }
 
-/** In the chat that shows the prompt; once that is gone, the prompt itself is worth more. */
+/** Shows the error in the prompt's chat; if the user has left that, restores the draft instead. */
 function reportFailure(
   get: GetStore,
   prompt: ComposedPrompt,

@@ -5,10 +5,10 @@ import type { AppStore, GetStore } from '../store'
 import { shownWorkspaceId } from './composer'
 import { consumeLocalEcho, renewLocalEchoes } from './local-echoes'
 
-/** What waited in each session's turn to be read, as its agent told last while it was shown. */
+/** By runtime: the steering messages that its agent had not read when the user left the session. */
 const waiting = new Map<string, ChatMessage[]>()
 
-/** Nobody read it: its words and images go back into the composer. */
+/** Puts the text and images of an unread steering message back into the composer. */
 export function returnSteer(get: GetStore, workspaceId: string, steer: ChatMessage): void {
   const prompt = { message: steer.content, options: imagesOf(steer) }
   get().returnToComposer(workspaceId, draftOfPrompt(prompt))
@@ -17,7 +17,7 @@ export function returnSteer(get: GetStore, workspaceId: string, steer: ChatMessa
 export function noteWaitingSteers(state: AppStore): void {
   const { messages, pendingSteering, activeSessionRuntimeId: runtimeId } = state
   if (runtimeId === null) return
-  // The chat may not have its messages yet.
+  // Keep the ones known from before: the chat's history may still be loading.
   const known = new Set([...(waiting.get(runtimeId) ?? []), ...messages])
   const steers = [...known].filter(
     ({ role, content }) => role === 'user' && pendingSteering.includes(content),
@@ -26,8 +26,9 @@ export function noteWaitingSteers(state: AppStore): void {
 }
 
 /**
- * When a session is shown again, `history` being what its agent has read: gives what still waits in
- * the turn. An agent at rest has dropped it, so that it goes back into the composer.
+ * Called when a session is shown again. Returns the steering messages that are not in `history` and
+ * still wait in the running turn. If the agent is idle it has dropped them, and they go back into
+ * the composer.
  */
 export function rejoinSteers(get: GetStore, history: ChatMessage[]): ChatMessage[] {
   const { messages, isStreaming, activeSessionRuntimeId: runtimeId } = get()

@@ -3,17 +3,17 @@ import { stripInjectedPreamble } from '../../../shared/prompts/planning-prompt'
 const LOCAL_ECHO_MAX = 50
 const LOCAL_ECHO_TTL_MS = 5 * 60_000
 
-// As the repeat is read.
+// Echoes are compared without the preamble, which is stripped from the agent's messages.
 const heard = stripInjectedPreamble
 
 let echoes: { text: string; sentAt: number }[] = []
 
-/** The agent repeats every prompt it gets; the page shows its own at once and awaits the repeat here. */
+/** The agent echoes every prompt. The page has shown it already, and notes it to skip the echo. */
 export function recordLocalEcho(text: string): void {
   echoes = [...echoes, { text: heard(text), sentAt: Date.now() }].slice(-LOCAL_ECHO_MAX)
 }
 
-/** What waits in a long turn is repeated only once that has been read. */
+/** A steering message is echoed only when read, so keep its entry from expiring in a long turn. */
 export function renewLocalEchoes(waiting: unknown[]): void {
   for (const text of waiting) {
     const echo = typeof text === 'string' && echoes.findLast((known) => known.text === heard(text))

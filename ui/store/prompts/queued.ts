@@ -17,11 +17,11 @@ export interface QueuedPrompt {
 /** By workspace id ("" without a workspace); a workspace without any is absent. */
 export type SendQueues = Record<string, QueuedPrompt[]>
 
-/** The chat waits for its session: for the workspace, the agent or the history. */
+/** True while the workspace is being opened, the agent starts or the history loads. */
 export const isSessionOnItsWay = (state: AppStore): boolean =>
   state.awaitedWorkspaceId !== null || state.vellStatus === 'starting' || state.sessionLoading
 
-/** What was written before there was any session is for the first that comes. */
+/** A prompt queued before any session existed goes to the first session that opens. */
 export const isForAnySession = ({ session }: QueuedPrompt): boolean =>
   session.runtimeId === null && session.file === null
 
@@ -66,8 +66,8 @@ export function withoutWorkspaceQueue(queues: SendQueues, workspaceId: string): 
 }
 
 /**
- * Prompts go with the conversation of their tab: it gets its file late, another one when the agent
- * starts anew before anything was written, and another one when it goes on as a fork.
+ * Points queued prompts at their tab's new session file. A tab gets its file late, and a different
+ * one after a fork or when the agent restarts before anything was written.
  */
 export function withSessionFile(
   queues: SendQueues,
@@ -93,7 +93,7 @@ export function withoutHeld(held: string[], workspaceId: string): string[] {
   return held.includes(workspaceId) ? held.filter((id) => id !== workspaceId) : held
 }
 
-/** Whose queue a failed turn holds, and no one else. */
+/** Set when a failed turn, and not the user, paused the queue: a successful retry may resume it. */
 let heldForFailure: { workspaceId: string; runtimeId: string | null } | null = null
 
 export function holdSendQueue(set: SetStore, get: GetStore): void {
@@ -105,7 +105,7 @@ export function holdSendQueue(set: SetStore, get: GetStore): void {
   }))
 }
 
-/** What is held no longer goes out by itself once a session has loaded. */
+/** Clears `awaitsSession`, so that a paused queue is not sent when its session finishes loading. */
 export function withoutAwaiting(queues: SendQueues, workspaceId: string): SendQueues {
   const queue = queues[workspaceId]
   if (!queue?.some(({ awaitsSession }) => awaitsSession)) return queues
@@ -134,7 +134,7 @@ export function settleSendQueue(set: SetStore, get: GetStore, failed: boolean): 
   if (next) void get().sendQueuedPromptNow(workspaceId, next.id)
 }
 
-/** The agent has mended a failed turn by itself: its queue goes on, unless the user has stopped it. */
+/** Resumes the queue after the agent retried a failed turn, unless the user has paused it. */
 export function resumeSendQueue(set: SetStore, get: GetStore): void {
   const state = get()
   const isOurs =

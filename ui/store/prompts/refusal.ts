@@ -10,7 +10,7 @@ const ID_ENDING = '-prompt-refusal'
 
 export const isRefusalNotice = ({ id }: ChatMessage): boolean => id.endsWith(ID_ENDING)
 
-/** Adds why the agent refused the prompt that main sent it, if it did. */
+/** Appends the reason when the agent refused a prompt that main sent, such as a launched task. */
 export function withPromptRefusal(
   messages: ChatMessage[],
   runtime: SessionRuntimeInfo | undefined,

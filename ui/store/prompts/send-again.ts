@@ -9,7 +9,7 @@ import { whileUserStays } from '../shown/questions'
 import type { GetStore } from '../store'
 import { readMessages } from './stopped-steers'
 
-/** Sends an earlier prompt with its images, as it was or in other words. */
+/** Sends an earlier prompt again with its images, unchanged or with edited text. */
 export async function sendAgain(
   get: GetStore,
   message: ChatMessage,
@@ -20,7 +20,7 @@ export async function sendAgain(
   await get().sendPrompt(text, imagesOf(message))
 }
 
-/** The words of an earlier prompt, whole also where the page shows only their beginning. */
+/** The full text of an earlier prompt, even when the chat holds only a truncated copy. */
 export async function wholePrompt(
   get: GetStore,
   { id, content }: ChatMessage,

@@ -40,7 +40,7 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
     const isHere = workspaceId === shownWorkspaceId(state)
     const requested = isHere ? requestedSession() : null
     if (isHere && requested === null && state.awaitedWorkspaceId === null && !canPromptGoOut()) {
-      // The turn on screen is of a session that makes way for a new one.
+      // The running turn belongs to a session that is being replaced, so don't queue behind it.
       get().returnToComposer(workspaceId, { text, attachments })
       return
     }
@@ -76,16 +76,16 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
   },
 })
 
-/** Once the session is there: no turn has to end before the first prompt that waited for it. */
+/** Sends the first prompt that was queued while the session loaded; no turn's end will do that. */
 export async function startWithQueued(set: SetStore, get: GetStore): Promise<void> {
   // The prompt that an agent was started for goes first.
   if (get().vellStatus === 'running') await get().startVell()
   const state = get()
   if (isSessionOnItsWay(state) || state.isStreaming) return
-  // Another change follows, once the session is there.
+  // Another switch of session is pending, and will call this again.
   if (!canPromptGoOut() || requestedSession() !== null) return
   const workspaceId = shownWorkspaceId(state)
-  // The turn that the others waited for has ended while another session was shown.
+  // Prompts queued behind a turn that ended in the background are due now too.
   const isHeld = state.heldSendQueues.includes(workspaceId)
   const first = state.sendQueues[workspaceId]?.find(
     (prompt) => (prompt.awaitsSession || !isHeld) && isForShownSession(state, prompt),
@@ -96,7 +96,7 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
   else await get().sendQueuedPromptNow(workspaceId, first.id)
 }
 
-/** The session, or its whole project, could not be opened: what was written for it goes back. */
+/** Returns the prompts queued for a session or project that failed to open to the composer. */
 export function returnQueuedFor(get: GetStore, workspaceId: string, file?: string): void {
   returnQueued(
     get,
@@ -105,7 +105,7 @@ export function returnQueuedFor(get: GetStore, workspaceId: string, file?: strin
   )
 }
 
-/** Its session may never be opened again, or only when nobody expects them to go out any more. */
+/** Returns a closed tab's queue to the composer: sending it on a later reopen would surprise. */
 export function returnQueuedOfClosed(get: GetStore, closed: SessionRuntimeInfo): void {
   returnQueued(get, closed.workspaceId, (prompt) => isForRuntime(prompt, closed))
 }

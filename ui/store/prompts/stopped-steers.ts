@@ -5,7 +5,7 @@ import { shownWorkspaceId } from './composer'
 import { noteWaitingSteers, returnSteer } from './left-steers'
 import { consumeLocalEcho, renewLocalEchoes } from './local-echoes'
 
-/** On their way to the agent, which has not told yet that they wait there. */
+/** Steering messages that were sent but that the agent has not acknowledged yet. */
 const unanswered: string[] = []
 
 export async function whileSteering<Reply>(text: string, reply: Promise<Reply>): Promise<Reply> {
@@ -20,7 +20,7 @@ export async function whileSteering<Reply>(text: string, reply: Promise<Reply>):
 const steerIn = (messages: ChatMessage[], text: unknown) =>
   messages.findLast(({ role, content }) => role === 'user' && content === text)
 
-/** The chat without what no agent has read, or not yet: the session lacks that. */
+/** The chat's messages that the agent has read; the others are not in the session file. */
 export function readMessages({ messages, pendingSteering }: AppStore): ChatMessage[] {
   let read = messages.filter(({ isUnread }) => !isUnread)
   for (const text of pendingSteering) {
@@ -31,8 +31,9 @@ export function readMessages({ messages, pendingSteering }: AppStore): ChatMessa
 }
 
 /**
- * Called before a turn ends early, by a stop, a fork or with its agent; the function it answers, afterwards.
- * What steered the turn but was dropped with it, unread, goes from the chat back into the composer.
+ * Call before a turn is cut short (stop, fork, agent exit), and call the returned function
+ * afterwards. It moves the steering messages that were dropped unread from the chat back into the
+ * composer.
  */
 export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
   const isShown = whileShown(get)
@@ -45,7 +46,7 @@ export function watchStoppedSteers(set: SetStore, get: GetStore): () => void {
     for (const text of waiting) {
       if (typeof text !== 'string' || (isShown() && get().pendingSteering.includes(text))) continue
       const message = steerIn(candidates, text)
-      // The agent repeats what it has read.
+      // No echo is outstanding for a message that the agent has read.
       if (!message || !consumeLocalEcho(text)) continue
       const without = (list: ChatMessage[]) => list.filter(({ id }) => id !== message.id)
       candidates = without(candidates)

@@ -1,4 +1,4 @@
-/** Text of the running answer that arrived before the part it follows. */
+/** A piece of streamed text that arrived before the text preceding it. */
 export interface StreamedDelta {
   field: 'streamingContent' | 'streamingThinking'
   delta: string
@@ -11,12 +11,12 @@ interface ChatMemory {
   /** The session's file when its agent last ended. */
   endedFile: string | null
   latestPrompt: { hasRun: boolean; isAccepted: boolean; giveBack: () => void } | null
-  /** The prompt before found no agent that read it: no history holds it, only the chat. */
+  /** Restores the previous prompt as a draft. Set when no agent read it, so no history has it. */
   giveBackUnread: (() => void) | null
   historyLoad: { runtimeId: string | null; isRead: boolean; isOver: boolean } | null
-  /** Each finished answer makes its streamed text void. */
+  /** Counted so that a fetch of streamed text can tell that its answer has finished meanwhile. */
   finishedAnswers: number
-  /** They wait for the text before them, while it is being fetched. */
+  /** Deltas held back while the text before them is being fetched. */
   awaitingDeltas: StreamedDelta[] | null
 }
 
@@ -32,7 +32,7 @@ const newMemory = (): ChatMemory => ({
 
 let memory = newMemory()
 
-/** What the page knows of the session in the chat besides what the store shows. */
+/** State of the shown session that no view draws, and so is kept outside the store. */
 export const chatMemory = (): ChatMemory => memory
 
 export function forgetChat(): void {

@@ -24,7 +24,7 @@ export function isHistoryLoading(runtimeId: string): boolean {
   return historyLoad?.runtimeId === runtimeId && !historyLoad.isOver
 }
 
-/** Its agent has ended before the chat had the whole history. */
+/** True when the runtime's agent exited before its history had loaded completely. */
 export function isHistoryUnread(runtimeId: string): boolean {
   const { historyLoad } = chatMemory()
   return historyLoad?.runtimeId === runtimeId && !historyLoad.isRead

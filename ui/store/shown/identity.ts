@@ -1,6 +1,6 @@
 import type { AppStore } from '../store'
 
-/** A session goes by its file; until it has one, by the runtime that will write it. */
+/** A session is identified by its file or, until it has one, by its runtime. */
 export interface SessionIdentity {
   runtimeId: string | null
   file: string | null

@@ -4,8 +4,9 @@ import { chatMemory, forgetChat } from './chat-memory'
 import { idleTurnState } from './live-turn'
 
 /**
- * The only way out of a chat: nothing of its session stays. The agent and its runtime do, since
- * main's records may have named the next ones by then; `next` says what is known of that session.
+ * Clears all state of the shown session; every switch goes through here. The agent's status and
+ * runtime are kept, since main may already have pushed those of the next session. `next` sets what
+ * is known of that session.
  */
 export function leaveChat(
   set: SetStore,
@@ -22,7 +23,7 @@ export function leaveChat(
     sessionState: null,
     sessionStats: null,
     awaitedSessionFile: null,
-    // Main keeps what the agent that is left asks and says, and shows it again on return.
+    // Main keeps the old agent's dialogs and statuses, and replays them when the user returns.
     extensionUiRequest: null,
     extensionStatuses: {},
     subagentTasks: [],

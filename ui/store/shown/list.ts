@@ -50,7 +50,7 @@ export function isActiveSessionListed({ sessionState, sessionList }: AppStore): 
   return Boolean(file) && sessionList.some(({ path }) => path === file)
 }
 
-/** The agent may write a new session's file later than the user expects to see the session. */
+/** Lists the active session even before the agent has written its file. */
 function withActiveSession(listed: SessionListEntry[], state: AppStore): SessionListEntry[] {
   const { sessionState, messages, activeWorkspace, vellEngine } = state
   const file = sessionState?.sessionFile

@@ -1,14 +1,14 @@
 import type { GetStore } from '../store'
 
-// Main shows one session runtime at a time and doesn't mark its agent's events with it. What is
-// kept here tells late answers and stray events of a session that was left from those of the shown.
+// Main forwards the events of one runtime at a time and doesn't tag them with its id. The state
+// here lets the page drop late replies and events of a session that the user has left.
 
 let generation = 0
 
 /** Counts the changes of the shown session or workspace. */
 export const viewGeneration = (): number => generation
 
-/** Starts a change of session; the check holds until the next one starts. */
+/** Starts a session switch. The returned check is true until the next switch starts. */
 export function beginNavigation(): () => boolean {
   const mine = ++generation
   return () => mine === generation
@@ -17,7 +17,7 @@ export function beginNavigation(): () => boolean {
 let request: { path: string; generation: number } | null = null
 
 export interface SessionRequest {
-  /** Until the next request, and until any other change of session begins. */
+  /** True until another session is requested or another switch starts. */
   isWanted: () => boolean
   /** Starts the change of session that was asked for. */
   begin: () => void
@@ -46,7 +46,7 @@ let left: { runtimeId: string | null } | null = null
 
 /** From here until the next arrival, the agent's events belong to the session that was left. */
 export function leaveSession(runtimeId: string | null): void {
-  // A second leave before any arrival still leaves the same runtime.
+  // After two quick switches, events still come from the runtime that was left first.
   left ??= { runtimeId }
 }
 
@@ -61,8 +61,8 @@ export const isLeftRuntime = (runtimeId: string): boolean => left?.runtimeId ===
 const moves = new Set<() => boolean>()
 
 /**
- * While main is asked to show another session, a prompt could reach either one. `isPending` ends
- * that before the answer comes.
+ * Blocks prompts while main switches sessions, since they could reach either one. `isPending` can
+ * lift the block before the request returns.
  */
 export async function whileMainMoves<Answer>(
   move: Promise<Answer>,
@@ -78,7 +78,9 @@ export async function whileMainMoves<Answer>(
 
 export const isMainMoving = (): boolean => [...moves].some((isPending) => isPending())
 
-/** Main shows the next session long before it answers, which it does when the agent has ended. */
+/**
+ * Closing a tab returns only once its agent has exited, long after main has switched to the next.
+ */
 export function whileShownCloses<Answer>(
   get: GetStore,
   isStaying: () => boolean,

@@ -1,11 +1,11 @@
 import type { GetStore } from '../store'
 import { isBetweenSessions, isMainMoving, requestedSession, viewGeneration } from './navigation'
 
-// What every view and action asks about the chat after a wait, or before it sends something there.
+// Guards against stale results: checks to make after an await, or before sending to the agent.
 
 /**
- * Still this session? Ask it of answers that are about the session: its history, its state, what
- * became of a prompt. A session without a runtime may have got one with its agent by then.
+ * Returns a check that the same session is still shown. Use it for replies about the session:
+ * history, state, a prompt's outcome. A session that got its runtime meanwhile counts as the same.
  */
 export function whileShown(get: GetStore): () => boolean {
   const isSameView = whileInView(get)
@@ -14,15 +14,15 @@ export function whileShown(get: GetStore): () => boolean {
 }
 
 /**
- * Still this workspace, and no other session chosen in it? Ask it before going on with what the user
- * began there. The session itself may have made way for a fork or, when it closes, for the next tab.
+ * Returns a check that the user has chosen no other workspace or session. Use it before continuing
+ * an action of theirs. A fork, or the next tab after a close, doesn't count as leaving.
  */
 export function whileUserStays(get: GetStore): () => boolean {
   const isSameView = whileInView(get)
   return () => isSameView() && requestedSession() === null
 }
 
-/** May a prompt go out? Not while another session is about to be shown, which it could reach. */
+/** False during a session switch, when a prompt could reach the wrong session. */
 export const canPromptGoOut = (): boolean =>
   !isMainMoving() && !(isBetweenSessions() && requestedSession() !== null)
 

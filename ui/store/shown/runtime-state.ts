@@ -2,7 +2,7 @@ import type { VellStatus } from '../../../shared/types/agent'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import type { AppStore } from '../store'
 
-/** The chat's agent as main tells it. */
+/** The store's fields for an agent status that main reported. */
 export function agentOfStatus({ status, startupPhase, pid, error, engine }: VellStatus) {
   return {
     vellStatus: status,
@@ -18,7 +18,7 @@ export const agentOfRuntime = (runtime: SessionRuntimeInfo) => ({
   ...agentOfStatus(runtime),
 })
 
-/** Its agent is starting, even if the record was made a moment before. */
+/** A new runtime counts as starting, even if its record was made before the start began. */
 export function agentOfNewRuntime(runtime: SessionRuntimeInfo) {
   const agent = agentOfRuntime(runtime)
   return agent.vellStatus === 'stopped' ? { ...agent, vellStatus: 'starting' as const } : agent

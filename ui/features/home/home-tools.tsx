@@ -23,7 +23,7 @@ export function HomeTools() {
               onClick={() => openTool(tool)}
             >
               <tool.Icon />
-              <span className="truncate">{label}</span>
+              <span>{label}</span>
             </button>
           )
         })}

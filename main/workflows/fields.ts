@@ -21,6 +21,9 @@ export function boundedString(value: unknown, max = 500): string | undefined {
   return text && cutText(text, max)
 }
 
+/** Nobody means a longer name, and one of megabytes would hold the page that draws it. */
+export const nameValue = (value: unknown): string | undefined => boundedString(value, 1000)
+
 /** Leaves out the fields that are absent. */
 export function present<Given extends Fields>(fields: Given) {
   const entries = Object.entries(fields).filter(([, value]) => value !== undefined)

@@ -9,6 +9,7 @@ import { BUILTIN_THEMES } from '../../shared/themes/builtin-themes'
 import { resolveThemeVars } from '../../shared/themes/theme-vars'
 import type { View } from '../../ui/store/views/views'
 import { eventually } from '../eventually'
+import { localRunFolder, writeRun } from '../workflow-runs'
 import { createProject, openApp } from './app'
 
 const LONG_PATH = `${'folder/'.repeat(40)}name.txt`
@@ -131,6 +132,23 @@ test('every view is fit for a screen reader, and can be read in every theme', {
     await page.keyboard.press(close)
     await page.locator(shown).first().waitFor({ state: 'hidden' })
   }
+  const history = [{ kind: 'toolResult', text: 'No', toolName: 'read', isError: true }]
+  const result = { fine: true, parts: [{ name: 'one', size: 1, notes: null }] }
+  const agents = [
+    { id: 1, label: 'check', phase: 'Test', status: 'error', error: 'No', history, result },
+  ]
+  const pause = { status: 'paused', pauseReason: 'Waits', phases: ['Test'], currentPhase: 'Test' }
+  writeRun(localRunFolder(folder), 'run', { ...pause, agents })
+  for (const [name, shown] of [
+    ['All Workflows', '.workflow-run'],
+    [/^flow run/, '.workflow-agents'],
+    [/check Test/, '.workflow-result'],
+  ] as const) {
+    await page.getByRole('button', { name }).click()
+    await page.locator(shown).waitFor()
+    await look(shown)
+  }
+  await page.getByRole('button', { name: 'Close workflow runs' }).click()
   expect(faults).toEqual([])
 
   // Of a long path the name is in sight.

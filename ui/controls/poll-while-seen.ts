@@ -5,10 +5,10 @@ const REST_PER_WORK = 4
 const MAX_REST_MS = 30_000
 
 /**
- * Calls `refresh` now and a few seconds after each time that it has ended, but only while the window
+ * Calls `refresh` now and a while after each time that it has ended, but only while the window
  * is on screen.
  */
-export function pollWhileSeen(refresh: () => unknown): () => void {
+export function pollWhileSeen(refresh: () => unknown, pollMs = POLL_MS): () => void {
   let isOver = false
   let timer: ReturnType<typeof setTimeout> | undefined
   const poll = async () => {
@@ -17,7 +17,7 @@ export function pollWhileSeen(refresh: () => unknown): () => void {
       if (!document.hidden) await refresh()
     } finally {
       clearTimeout(timer)
-      const rest = Math.max(POLL_MS, (performance.now() - start) * REST_PER_WORK)
+      const rest = Math.max(pollMs, (performance.now() - start) * REST_PER_WORK)
       if (!isOver) timer = setTimeout(poll, Math.min(rest, MAX_REST_MS))
     }
   }

@@ -22,6 +22,7 @@ import { useOutsideChanges } from '../store/outside-changes'
 import { useInitialize, useVellEvents } from '../store/subscriptions'
 import { offer, type Place } from '../store/views/offered'
 import { useChatVisible, useGlobalWorkflowOpen } from '../store/views/visibility'
+import { isGlobalWorkflowOpen } from '../store/views/workflows'
 import { TeamPackageBanner, UpdateBanner } from './banners'
 import { ChatToolRail } from './chat-tool-rail'
 import { useFolderDrop } from './folder-drop'
@@ -30,9 +31,13 @@ import { CHAT_PANES } from './panes'
 import { VIEWS } from './views'
 
 const RepoBar = lazily(async () => (await import('../features/git/linked-tasks/repo-bar')).RepoBar)
+const WorkflowNavigator = lazily(
+  async () => (await import('../features/workflows/workflow-navigator')).WorkflowNavigator,
+)
 
 offer([
   'model-picker',
+  'workflow-runs',
   ...(Object.keys(VIEWS) as Place[]),
   ...(Object.keys(PAGE_DIALOGS) as Place[]),
   ...Object.keys(CHAT_PANES).map((name) => `pane:${name}` as Place),
@@ -55,6 +60,9 @@ function Page() {
   const hasChrome = useAppStore((state) => state.currentView !== 'home')
   const hasRepositories = useAppStore((state) => state.activeWorkspace?.kind === 'repoSet')
   const sidebarOpen = useAppStore((state) => state.sidebarOpen)
+  const hasFloatingRuns = useAppStore(
+    (state) => state.workflowPanelOpen && !isGlobalWorkflowOpen(state),
+  )
   const isChatVisible = useChatVisible()
   const isDrawn = useFirstDrawing()
 
@@ -94,6 +102,7 @@ function Page() {
           </PartBoundary>
         )}
       </div>
+      {hasChrome && hasFloatingRuns && <WorkflowNavigator />}
       {isDrawn && Object.entries(PAGE_DIALOGS).map(([name, Dialog]) => <Dialog key={name} />)}
       {defaultMenu}
     </PassingTime>
@@ -143,6 +152,7 @@ function Views({ isDrawn }: { isDrawn: boolean }) {
           <Current />
         </div>
       )}
+      {isReplaced && <WorkflowNavigator embedded />}
     </main>
   )
 }

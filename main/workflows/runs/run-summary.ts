@@ -14,6 +14,7 @@ import {
   type Fields,
   flagValue,
   listValue,
+  nameValue,
   numberValue,
   present,
   stringValue,
@@ -50,22 +51,22 @@ export function summarizeRun(raw: Fields): RunSummary | null {
     raw.workflowName,
     raw.startedAt,
     raw.updatedAt,
-  ].map(stringValue)
+  ].map(nameValue)
   if (!runId || !workflowName || !startedAt || !updatedAt) return null
   const allPhases = listValue(raw.phases).filter(isString)
-  const phases = allPhases.slice(0, MAX_SHOWN_ENTRIES)
+  const phases = allPhases.slice(0, MAX_SHOWN_ENTRIES).map((phase) => nameValue(phase) ?? '')
   const agents = listValue(raw.agents).filter(isAgentEntry)
   return {
     runId,
     workflowName,
-    ...present({ sessionId: stringValue(raw.sessionId) }),
+    ...present({ sessionId: nameValue(raw.sessionId) }),
     status: toStatus(raw.status),
     ...present({
       pauseReason: boundedString(raw.pauseReason),
       resetHint: boundedString(raw.resetHint),
     }),
     phases,
-    ...present({ currentPhase: stringValue(raw.currentPhase) }),
+    ...present({ currentPhase: nameValue(raw.currentPhase) }),
     agents: agents.slice(0, MAX_SHOWN_ENTRIES).map(summarizeAgent),
     startedAt,
     updatedAt,
@@ -85,22 +86,22 @@ export const isAgentEntry = (entry: unknown): entry is AgentEntry =>
 
 export const summarizeAgent = (entry: AgentEntry): WorkflowAgentSummary => ({
   id: entry.id,
-  ...present({ callId: stringValue(entry.callId) }),
-  label: entry.label,
-  ...present({ phase: stringValue(entry.phase) }),
+  ...present({ callId: nameValue(entry.callId) }),
+  label: nameValue(entry.label)!,
+  ...present({ phase: nameValue(entry.phase) }),
   status: toAgentStatus(entry.status),
   ...present({
     error: boundedString(entry.error),
-    errorCode: stringValue(entry.errorCode),
+    errorCode: nameValue(entry.errorCode),
     recoverable: flagValue(entry.recoverable),
   }),
   hasHistory: listValue(entry.history).length > 0,
   ...present({
     resultPreview: boundedString(entry.resultPreview, MAX_PREVIEW_CHARS),
     tokens: numberValue(entry.tokens),
-    model: stringValue(entry.model),
-    startedAt: stringValue(entry.startedAt),
-    endedAt: stringValue(entry.endedAt),
+    model: nameValue(entry.model),
+    startedAt: nameValue(entry.startedAt),
+    endedAt: nameValue(entry.endedAt),
     tokenUsage: toTokenUsage(entry.tokenUsage),
   }),
 })
@@ -110,7 +111,7 @@ function tally(agents: AgentEntry[], phases: Set<string>): WorkflowAgentTally[] 
   const groups = new Map<string, WorkflowAgentTally>()
   for (const agent of agents) {
     const status = toAgentStatus(agent.status)
-    const named = stringValue(agent.phase)
+    const named = nameValue(agent.phase)
     const phase = named && phases.has(named) ? named : undefined
     const key = `${status} ${phase ?? ''}`
     const group = groups.get(key) ?? { ...present({ phase }), status, count: 0 }

@@ -1,20 +1,20 @@
 import type { WorkflowHistoryEntry } from '../../../shared/types/workflows'
 import { isRecord } from '../../../shared/values'
-import { boundedString, type Fields, flagValue, listValue, present, stringValue } from '../fields'
+import { boundedString, type Fields, flagValue, listValue, nameValue, present } from '../fields'
 
 export const MAX_ENTRY_CHARS = 20_000
 export const MAX_TRANSCRIPT_CHARS = 160_000
 const MAX_HISTORY_ENTRIES = 150
 
 const normalizeHistoryEntry = (entry: Fields): WorkflowHistoryEntry => ({
-  role: stringValue(entry.role) ?? 'system',
-  kind: stringValue(entry.kind) ?? 'text',
+  role: nameValue(entry.role) ?? 'system',
+  kind: nameValue(entry.kind) ?? 'text',
   text: boundedString(entry.text, MAX_ENTRY_CHARS) ?? '',
   ...present({
-    id: stringValue(entry.id),
-    timestamp: stringValue(entry.timestamp),
-    toolName: stringValue(entry.toolName),
-    path: stringValue(entry.path),
+    id: nameValue(entry.id),
+    timestamp: nameValue(entry.timestamp),
+    toolName: nameValue(entry.toolName),
+    path: nameValue(entry.path),
     diff: boundedString(entry.diff, MAX_ENTRY_CHARS),
     isError: flagValue(entry.isError),
   }),

@@ -25,6 +25,9 @@ type ShowMenu = (event: MouseEvent, items: ContextMenuItem[]) => void
 /** Opens the one context menu of the text that an element stands in. */
 export const MarkdownMenu = createContext<ShowMenu>(() => {})
 
+/** Whether the name of a file opens it. */
+export const FileLinks = createContext(true)
+
 const LANGUAGE_CLASS = 'language-'
 /** On Windows, "//host/image.png" is a file of another machine: to load it is to log on there. */
 const SAFE_ADDRESS = /^(?:(?:https?|mailto):|(?!\/\/)(?:[^:]*$|[^:]*[/?#]))/i
@@ -120,7 +123,8 @@ function Code({ className, children }: ComponentProps<'code'>) {
 function PlainCode({ children }: { children: ReactNode }) {
   const text = typeof children === 'string' ? children : ''
   const onContextMenu = useCodeMenu(text)
-  if (looksLikeFilePath(text)) {
+  const linksFiles = useContext(FileLinks)
+  if (linksFiles && looksLikeFilePath(text)) {
     const open = () => void openFileFromChat(text)
     return (
       // biome-ignore lint/a11y/useSemanticElements: a real button doesn't break over lines with the text

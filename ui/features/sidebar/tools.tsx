@@ -42,7 +42,8 @@ export function Tools() {
   return (
     <section className="sidebar-section sidebar-tools">
       <h2 className="sidebar-caption">{t('sidebar.tools.sectionLabel')}</h2>
-      <div>
+      {/* They close the workflow panel themselves: done before the click, it would change what that does. */}
+      <div data-workflow-toggle>
         {tools.map(({ view, label, title, Icon }) => {
           const isActive = view
             ? view === currentView && !isGlobalWorkflowOpen

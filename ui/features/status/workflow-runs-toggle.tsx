@@ -18,18 +18,20 @@ export function WorkflowRunsToggle() {
   const { t } = useTranslation()
   const count = useAppStore(countActiveRuns)
   const isOpen = useAppStore((state) => state.workflowPanelOpen)
+  const text =
+    count > 0 ? t('statusBar.workflowCount', { count }) : t('statusBar.workflowsFallback')
   return (
     <button
       type="button"
       className={`quiet${isOpen || count > 0 ? ' status-bar-accent' : ''}`}
       title={t('statusBar.openWorkflowRuns')}
-      aria-label={t('statusBar.openWorkflowRuns')}
+      aria-label={`${t('statusBar.openWorkflowRuns')}: ${text}`}
       // The panel closes on a press anywhere else.
       data-workflow-toggle="true"
       onClick={toggleWorkflowRuns}
     >
       <Workflow />
-      {count > 0 ? t('statusBar.workflowCount', { count }) : t('statusBar.workflowsFallback')}
+      {text}
     </button>
   )
 }

@@ -13,7 +13,7 @@ export const filterRunsByWorkspace = (runs: WorkflowRun[], workspaceId: string |
   runs.filter((run) => !workspaceId || run.workspaceId === workspaceId)
 
 /** Also those that are too many to be listed; with a phase, only its agents. */
-export function countAgents({ agents, moreAgents = [], status }: WorkflowRun, phase?: string) {
+export function agentCounts({ agents, moreAgents = [], status }: WorkflowRun, phase?: string) {
   const counts = { queued: 0, running: 0, done: 0, error: 0, skipped: 0 }
   let total = 0
   const add = (agent: { phase?: string; status: WorkflowAgentStatus }, count: number) => {

@@ -24,6 +24,8 @@ export interface AgentUiSlice {
   respondExtensionUi: (id: string, response: { value?: unknown; confirmed?: boolean }) => void
   dismissExtensionUi: () => void
   dismissExtensionNotify: () => void
+  /** For a failure that comes when the view which would have told it is gone. */
+  notifyFailure: (message: string) => void
   handlePendingPromptCounts: (counts: PendingPromptCounts) => void
   handleWorkspaceActivity: (activity: WorkspaceActivityMap) => void
   /** At start: what main has held back for us, shown again. */
@@ -59,9 +61,20 @@ export const createAgentUiSlice: Slice<AgentUiSlice> = (set, get) => ({
   },
   dismissExtensionNotify: () => {
     const shown = get().extensionNotify
-    if (shown) inBackground(window.vellDesktop.ui.respondInput(shown.id, ''))
+    if (shown?.id) inBackground(window.vellDesktop.ui.respondInput(shown.id, ''))
     set({ extensionNotify: null })
   },
+  // Without an id: no agent waits for an answer to it.
+  notifyFailure: (message) =>
+    set({
+      extensionNotify: {
+        type: 'extension_ui_request',
+        id: '',
+        method: 'notify',
+        notifyType: 'error',
+        message,
+      },
+    }),
   handlePendingPromptCounts: (pendingPromptCounts) => set({ pendingPromptCounts }),
   handleWorkspaceActivity: (workspaceActivity) => set({ workspaceActivity }),
   recoverPendingPrompts: async () => {

@@ -1,0 +1,49 @@
+import { Workflow } from 'lucide-react'
+import { memo } from 'react'
+import type { WorkflowRun } from '../../../shared/types/workflows'
+import { useTranslation } from '../../i18n'
+import { runKey } from '../../model/workflows/runs'
+import { RichText } from '../../rich-text'
+import { RunCard } from './run-card'
+import type { RunScope } from './use-run-scope'
+
+export const RunList = memo(function RunList({
+  scope,
+  hidden,
+  onOpen,
+}: {
+  scope: RunScope
+  /** It stays behind an open run, and so keeps its scroll position. */
+  hidden: boolean
+  onOpen: (run: WorkflowRun) => void
+}) {
+  if (scope.runs.length === 0) return !hidden && <NoRuns scope={scope} />
+  return (
+    <ul className="workflow-body workflow-runs" hidden={hidden}>
+      {scope.runs.map((run) => (
+        <li key={runKey(run)}>
+          <RunCard run={run} onOpen={onOpen} />
+        </li>
+      ))}
+    </ul>
+  )
+})
+
+function NoRuns({ scope: { sessionId, workspace } }: { scope: RunScope }) {
+  const { t } = useTranslation()
+  const name = workspace?.name || t('workflows.panel.thisProjectFallback')
+  return (
+    <div className="workflow-empty muted">
+      <Workflow />
+      <p>
+        {sessionId ? (
+          t('workflows.panel.noRunsSessionDetail')
+        ) : workspace ? (
+          t('workflows.panel.noRunsProjectDetail', { name })
+        ) : (
+          <RichText text="workflows.panel.runCommandHint" elements={{ cmd: <code /> }} />
+        )}
+      </p>
+    </div>
+  )
+}

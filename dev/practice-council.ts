@@ -12,7 +12,10 @@ const FOLDER = join(ROOT, 'node_modules', '.cache', 'practice-council')
  * Installs the practice agent under the names of the council's other two members. Answers a search
  * path on which they come first, so that the real programs are never started in their place.
  */
-export async function practiceCouncilEnv(folder = FOLDER): Promise<{ PATH: string }> {
+export async function practiceCouncilEnv(
+  folder = FOLDER,
+  searchPath = process.env.PATH,
+): Promise<{ PATH: string }> {
   const script = readFileSync(await vellAgent(), 'utf8')
   for (const name of STAND_IN_NAMES) {
     const path = join(folder, name)
@@ -22,5 +25,5 @@ export async function practiceCouncilEnv(folder = FOLDER): Promise<{ PATH: strin
       replaceFile(`${path}.cmd`, `@"${process.execPath}" "${path}" %*\r\n`)
     }
   }
-  return { PATH: `${folder}${delimiter}${process.env.PATH}` }
+  return { PATH: `${folder}${delimiter}${searchPath}` }
 }

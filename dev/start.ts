@@ -80,7 +80,9 @@ const env = {
   ...screen.env,
   ...(await practiceEnv()),
   ...(args.includes('--practice-council') &&
-    (await (await import('./practice-council')).practiceCouncilEnv())),
+    (await (
+      await import('./practice-council')
+    ).practiceCouncilEnv(undefined, (await userEnv).PATH))),
   ...(folder && { VELL_DESKTOP_WORKSPACE: folder }),
 }
 

@@ -1,10 +1,11 @@
 import { chmodSync, existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { scriptEnv } from '../../dev/agent/testing'
 import { DEFAULT_SETTINGS } from '../../shared/settings/app-settings'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
+import { isAlive, listProcesses } from '../../test/processes'
 import { request } from '../../test/requests'
 import { SessionTabs } from '../workspaces/runtimes/session-tabs'
 import { applySettings } from '../workspaces/runtimes/start-options'
@@ -186,6 +187,7 @@ test('a project behind a link has the sessions of its folder, which opens no sec
 test('a new tab that nobody used takes its file with it, a used one stays', async () => {
   await workspace()
   const unused = await running((await request('session:new')).runtimeId)
+  expect(listProcesses(unused.pid!)[0]?.command).toContain('vell-desktop-permissions.ts')
   mkdirSync(dirname(unused.sessionPath!), { recursive: true })
   writeFileSync(unused.sessionPath!, `${JSON.stringify(header())}\n`)
   expect(await request('session:close-runtime', unused.runtimeId)).toMatchObject({ deleted: true })
@@ -220,8 +222,11 @@ test('an open session answers for itself and can be deleted for good', async () 
   await expect(request('session:switch', join(folder, 'a'))).rejects.toThrow(
     'sessionPath must point to',
   )
+  // An agent that is slow to end could write the file anew.
+  vi.stubEnv('VELL_AGENT_SCRIPT', JSON.stringify({ stubborn: true }))
+  onTestFinished(() => void vi.unstubAllEnvs())
   const { runtimeId } = await request('session:switch', file, `${folder}/`)
-  await running(runtimeId)
+  const { pid } = await running(runtimeId)
   expect((await request('session:get-state'))?.success).toBe(true)
   expect((await request('session:get-history', '2' as never))?.messages).toMatchObject([
     { content: 'One' },
@@ -232,6 +237,7 @@ test('an open session answers for itself and can be deleted for good', async () 
   await request('session:archive', 'open')
   expect(Object.keys(await request('session:list-archived'))).toEqual(['open'])
   const deleted = await request('session:delete', file)
+  expect(isAlive(pid!)).toBe(false)
   expect(deleted).toEqual({ ok: true, method: 'unlink', replacementSessionPath: null })
   expect(existsSync(file)).toBe(false)
   expect(await request('session:list-archived')).toEqual({})

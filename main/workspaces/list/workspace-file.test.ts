@@ -18,17 +18,24 @@ const listOf = (...names: string[]) =>
 const load = () => openWorkspaceFile(path).read()
 const loadedNames = async () => (await load())?.workspaces.map(({ name }) => name)
 
-test('a damaged list gives way to the backup and is never overwritten', async () => {
+test.each([
+  ['a damaged list gives way to the backup', '{"workspaces": [{"id"', ['a']],
+  [
+    'a partly damaged list keeps its good entries',
+    JSON.stringify({ workspaces: [named('b'), 7] }),
+    ['b'],
+  ],
+])('%s and is never overwritten', async (_, damaged, names) => {
   const file = openWorkspaceFile(path)
   await file.write(listOf('a'))
   await file.write(listOf('a', 'b'))
-  await writeFile(path, '{"workspaces": [{"id"')
-  expect(await loadedNames()).toEqual(['a'])
+  await writeFile(path, damaged)
+  expect(await loadedNames()).toEqual(names)
 
   await file.write(listOf('a', 'c'))
   expect(await loadedNames()).toEqual(['a', 'c'])
   const aside = (await readdir(dir)).find((name) => name.includes('damaged'))
-  expect(await readFile(join(dir, aside ?? ''), 'utf8')).toBe('{"workspaces": [{"id"')
+  expect(await readFile(join(dir, aside ?? ''), 'utf8')).toBe(damaged)
   expect(await readFile(`${path}.bak`, 'utf8')).toContain('"a"')
 })
 

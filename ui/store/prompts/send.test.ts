@@ -1,5 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { CodedError } from '../../../shared/bridge/coded-error'
+import { buildPlanningPrompt } from '../../../shared/prompts/planning-prompt'
+import { DEFAULT_SETTINGS } from '../../../shared/settings/app-settings'
 import type { ComposerAttachment } from '../../../shared/types/files'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
@@ -348,6 +350,14 @@ test('while the shown tab is being closed, no prompt goes out to the next one', 
   expect(bridge.callsTo('vell:prompt')).toHaveLength(1)
   finish()
   await closed
+})
+
+test('in plan mode the agent gets the preamble, and the chat shows only what was typed', async () => {
+  const { get, set, bridge } = await openStore()
+  set({ settings: { ...DEFAULT_SETTINGS, permissionMode: 'plan-readonly' } })
+  await get().sendPrompt('go')
+  expect(bridge.callsTo('vell:prompt')).toEqual([[buildPlanningPrompt('go'), undefined]])
+  expect(get().messages).toMatchObject([{ role: 'user', content: 'go' }])
 })
 
 test('tags are read from the typed text only', async () => {

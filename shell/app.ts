@@ -16,7 +16,9 @@ interface Manifest {
   version?: string
 }
 
-class CommandLine implements Pick<Electron.CommandLine, 'appendSwitch' | 'hasSwitch'> {
+class CommandLine
+  implements Pick<Electron.CommandLine, 'appendSwitch' | 'hasSwitch' | 'getSwitchValue'>
+{
   readonly switches = new Map<string, string | undefined>()
 
   appendSwitch(name: string, value?: string): void {
@@ -25,6 +27,10 @@ class CommandLine implements Pick<Electron.CommandLine, 'appendSwitch' | 'hasSwi
 
   hasSwitch(name: string): boolean {
     return this.switches.has(name)
+  }
+
+  getSwitchValue(name: string): string {
+    return this.switches.get(name) ?? ''
   }
 
   toArguments(): string[] {

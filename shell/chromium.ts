@@ -72,6 +72,26 @@ function withUnicodeNames(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return { ...rest, LC_CTYPE: 'C.UTF-8' }
 }
 
+const ENABLE_FEATURES = '--enable-features='
+
+/** Of a switch that is given twice only the last counts: ours and the application's become one. */
+function joinFeatures(switches: string[]): string[] {
+  const lists = switches.filter((one) => one.startsWith(ENABLE_FEATURES))
+  const features = lists.map((list) => list.slice(ENABLE_FEATURES.length)).join(',')
+  return [...switches.filter((one) => !lists.includes(one)), ENABLE_FEATURES + features]
+}
+
+/** Tests speak through a sound file, which is played once to each recording. */
+function fakeMicrophone(file: string | undefined): string[] {
+  if (!file) return []
+  return [
+    '--use-fake-device-for-media-stream',
+    `--use-file-for-fake-audio-capture=${file}%noloop`,
+    // With the usual 10 ms a busy machine tears holes into the words.
+    '--audio-buffer-size=8192',
+  ]
+}
+
 export function launchChromium(options: LaunchOptions): Chromium {
   const executable = findChromium()
   if (!executable) throw new Error(NO_CHROMIUM)
@@ -89,8 +109,9 @@ export function launchChromium(options: LaunchOptions): Chromium {
     ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
     // Untrusted pages could misuse what draws 3D without a graphics card, so only tests ask for it.
     ...(process.env.VELL_SHELL_SOFTWARE_3D ? ['--enable-unsafe-swiftshader'] : []),
+    ...fakeMicrophone(process.env.VELL_SHELL_FAKE_MICROPHONE),
     ...QUIET,
-    ...options.switches,
+    ...joinFeatures(options.switches),
   ]
   const child = spawn(executable, args, {
     env: withUnicodeNames(process.env),

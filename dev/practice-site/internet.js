@@ -9,14 +9,14 @@ import tls from 'node:tls'
 const PUBLIC_ADDRESS = '203.0.113.10'
 export const SITE_VARIABLE = 'VELL_PRACTICE_SITE'
 
-/** @param {unknown} host */
-const isPractice = (host) => typeof host === 'string' && /\.example$/.test(host)
-
 /**
- * @param {{ port: number, certificate: string }} site
+ * @param {{ port: number, certificate: string, realHosts?: string[] }} site
  * @returns {() => void} how to take it back
  */
-export function joinPracticeInternet({ port, certificate }) {
+export function joinPracticeInternet({ port, certificate, realHosts = [] }) {
+  /** @param {unknown} host */
+  const isPractice = (host) =>
+    typeof host === 'string' && (/\.example$/.test(host) || realHosts.includes(host))
   /** @type {any} Patched as they come: their overloads say nothing here. */
   const [names, secure, socket] = [dns, tls, net.Socket.prototype]
   const { lookup } = names

@@ -21,6 +21,7 @@ type Answer = string | Buffer | ((request: IncomingMessage, response: ServerResp
 export interface PracticeSite {
   port: number
   certificate: string
+  realHosts: string[]
   /** With this and `PRACTICE_SWITCHES` the application's requests to the practice hosts come here. */
   env: Record<string, string>
   /** Serves something else at an address, such as a newer version or a failure. */
@@ -42,9 +43,12 @@ function fileAt(host: string, pathname: string): Buffer | undefined {
   }
 }
 
-/** One local server for all the outside hosts that the application asks. */
-export async function startPracticeSite(): Promise<PracticeSite> {
-  const hosts = [...readdirSync(FILES), new URL(CATALOG).hostname]
+/**
+ * One local server for all the outside hosts that the application asks. Only tests let it stand in
+ * for `realHosts` too, which exist and which a user is to reach.
+ */
+export async function startPracticeSite(realHosts: string[] = []): Promise<PracticeSite> {
+  const hosts = [...readdirSync(FILES), new URL(CATALOG).hostname, ...realHosts]
   const { cert, private: key } = await generate([{ name: 'commonName', value: 'Practice site' }], {
     keyType: 'ec',
     algorithm: 'sha256',
@@ -77,11 +81,12 @@ export async function startPracticeSite(): Promise<PracticeSite> {
   return {
     port,
     certificate: cert,
+    realHosts,
     registry,
     env: {
       // For the application and its agents; the user's terminals never see it.
       VELL_DESKTOP_NPM_REGISTRY: registry.address,
-      [SITE_VARIABLE]: JSON.stringify({ port, certificate: cert }),
+      [SITE_VARIABLE]: JSON.stringify({ port, certificate: cert, realHosts }),
     },
     serve: (url, answer) => void served.set(url, answer),
     requests,

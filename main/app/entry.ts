@@ -1,5 +1,8 @@
 import { userInfo } from 'node:os'
-import { app } from 'electron'
+import { app, protocol } from 'electron'
+import { VOICE_PROTOCOL_SCHEME } from '../../shared/settings/voice-models'
+import { getGuiDataPath } from '../base/data-dir'
+import { applyVoiceGpuSwitches, readVoiceDeviceSync } from '../voice/gpu-switches'
 import { dataDirectory, fixDataDirectory } from './data-directory'
 import { waitForEndingInstance } from './ending-instance'
 import { giveUp } from './give-up'
@@ -12,10 +15,28 @@ if (!process.env.HOME && !process.env.USERPROFILE) process.env.HOME = userInfo()
 app.setName('Vell-Corvane')
 if (process.platform === 'win32') app.setAppUserModelId('org.vellcorvane.desktop')
 
+function prepareDictation(): void {
+  const device = readVoiceDeviceSync(getGuiDataPath('settings.json'))
+  applyVoiceGpuSwitches(app.commandLine, process.platform, device)
+  protocol.registerSchemesAsPrivileged([
+    {
+      scheme: VOICE_PROTOCOL_SCHEME,
+      privileges: {
+        standard: true,
+        secure: true,
+        supportFetchAPI: true,
+        corsEnabled: true,
+        stream: true,
+      },
+    },
+  ])
+}
+
 try {
   waitForEndingInstance(dataDirectory())
   if (app.requestSingleInstanceLock()) {
     const { isExternal } = fixDataDirectory()
+    prepareDictation()
     import('./index').then(({ run }) => run(isExternal)).catch(giveUp)
   } else {
     app.quit()

@@ -1,7 +1,8 @@
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { app } from 'electron'
+import { app, protocol } from 'electron'
 import { IPC_CHANNELS } from '../../shared/bridge/channels'
+import { VOICE_PROTOCOL_SCHEME } from '../../shared/settings/voice-models'
 import {
   adoptSearchPath,
   findConfiguredEngineKind,
@@ -21,6 +22,8 @@ import { activityStatsStore } from '../sessions/activity/activity-stats'
 import { loadAppSettings, saveAppSettings } from '../settings/app-settings'
 import { applyLanguageSetting } from '../settings/language'
 import { workspaceTrustStore } from '../settings/workspace-trust'
+import { handleVoiceProtocolRequest } from '../voice/model-scheme'
+import { getVoiceModelsDir } from '../voice/model-store'
 import { EditorGuard } from './editor-guard'
 import { adoptDetectedAgent } from './first-run'
 import { giveUp } from './give-up'
@@ -107,6 +110,9 @@ export function run(isExternal: boolean): void {
     const { workspaceManager, teamPackage } = services
     await workspaceManager.initialize()
     await applyWorkspaceFromEnv(workspaceManager)
+    protocol.handle(VOICE_PROTOCOL_SCHEME, ({ url }) =>
+      handleVoiceProtocolRequest(url, getVoiceModelsDir()),
+    )
 
     const stored = await loadAppSettings()
     setVellExecutableOverride(stored.vellExecutablePath, stored.vellEngine)

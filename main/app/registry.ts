@@ -20,6 +20,7 @@ import { registerTeamActiveHandlers } from '../teams/run/team-active-handlers'
 import { registerTeamHandlers } from '../teams/team-handlers'
 import { registerTerminalHandlers } from '../terminal/terminal-handlers'
 import { registerThemeHandlers } from '../themes/theme-handlers'
+import { registerVoiceHandlers } from '../voice/voice-handlers'
 import { spareWorkflowSessions } from '../workflows/spare-sessions'
 import { registerWorkflowHandlers } from '../workflows/workflow-handlers'
 import { wireWorkspaceActivity } from '../workspaces/activity/activity-handlers'
@@ -98,6 +99,7 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
   registerGitConveyorHandlers,
   registerLinkedTaskHandlers,
   registerTerminalHandlers,
+  registerVoiceHandlers,
   registerSystemHandlers,
   registerUpdateHandlers,
   registerDiagnosticsHandlers,

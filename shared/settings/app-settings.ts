@@ -9,12 +9,10 @@ import type {
   CouncilConfig,
   EngineSetting,
   SkillGroup,
-  VoiceDevice,
-  VoicePrecision,
 } from '../types/settings'
 import { CHAT_WIDTHS, DEFAULT_CHAT_WIDTH, DEFAULT_SIDEBAR_WIDTH } from './layout'
 import { DEFAULT_KEYBOARD_SHORTCUTS, normalizeKeyboardShortcuts } from './shortcuts'
-import { VOICE_MODEL_IDS } from './voice-models'
+import { getVoiceModel, VOICE_DEVICES, VOICE_PRECISIONS } from './voice-models'
 
 const ENGINE_SETTINGS = ['auto', 'vell', 'qor'] as const satisfies readonly EngineSetting[]
 export const PERMISSION_MODES = [
@@ -24,8 +22,6 @@ export const PERMISSION_MODES = [
   'trusted',
 ] as const satisfies readonly PermissionMode[]
 const CONSENSUS_MODES = ['arbiter', 'debate'] as const satisfies readonly ConsensusMode[]
-const VOICE_PRECISIONS = ['int8', 'fp16'] as const satisfies readonly VoicePrecision[]
-const VOICE_DEVICES = ['auto', 'cpu', 'gpu'] as const satisfies readonly VoiceDevice[]
 export const SKILL_GROUP_NAME_MAX_LENGTH = 60
 
 const DEFAULT_COUNCIL_CONFIG: CouncilConfig = {
@@ -157,7 +153,7 @@ export function normalizeStoredSettings(
     shortcuts: normalizeKeyboardShortcuts(merged.shortcuts),
     skillGroups: normalizeSkillGroups(merged.skillGroups),
     council: normalizeCouncil(merged.council ?? {}),
-    voiceModel: oneOf([null, ...VOICE_MODEL_IDS], merged.voiceModel, null),
+    voiceModel: getVoiceModel(merged.voiceModel)?.id ?? null,
     voicePrecision: oneOf(VOICE_PRECISIONS, merged.voicePrecision, defaults.voicePrecision),
     voiceDevice: oneOf(VOICE_DEVICES, merged.voiceDevice, defaults.voiceDevice),
   }

@@ -7,6 +7,7 @@ import { buildAgent } from './agent/build'
 import { packAgentResources } from './agent/pack'
 import { CATALOGUE, CATALOGUES_CHUNK, lazyCatalogues } from './lazy-catalogues'
 import { BUILD_RECORD, PRACTICE_AGENT, ROOT } from './root'
+import { speechRuntime } from './speech-runtime'
 
 /** Packages with a part that is not JavaScript stay where npm put them. */
 const NATIVE = [/^@napi-rs\/keyring/, /^@lydell\/node-pty/]
@@ -71,7 +72,7 @@ const stylesFirst: Plugin = {
 export const pageConfig: InlineConfig = mergeConfig(common, {
   root: join(ROOT, 'ui'),
   base: './',
-  plugins: [react(), stylesFirst],
+  plugins: [react(), stylesFirst, speechRuntime],
   build: {
     target: 'chrome130',
     modulePreload: { polyfill: false },

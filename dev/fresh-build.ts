@@ -14,7 +14,7 @@ const SOURCES = [
   'shell',
   'ui',
 ]
-const FILES = ['dev/build.ts', 'package.json', 'package-lock.json']
+const FILES = ['dev/build.ts', 'dev/speech-runtime.ts', 'package.json', 'package-lock.json']
 
 function readState(): string {
   const inFolders = SOURCES.flatMap((folder) =>

@@ -38,6 +38,7 @@ const WorkflowNavigator = lazily(
 offer([
   'model-picker',
   'workflow-runs',
+  'dictation',
   ...(Object.keys(VIEWS) as Place[]),
   ...(Object.keys(PAGE_DIALOGS) as Place[]),
   ...Object.keys(CHAT_PANES).map((name) => `pane:${name}` as Place),

@@ -20,6 +20,7 @@ import { createSettingsSlice } from './settings/app-settings'
 import { createModelFilesSlice } from './settings/model-files'
 import { createPackagesSlice } from './settings/packages'
 import { createUpdatesSlice } from './settings/updates'
+import { createVoiceSlice } from './settings/voice'
 import { createSessionListSlice } from './shown/list'
 import type { AppStore, SetStore } from './store'
 import { createConfirmSlice } from './views/confirm'
@@ -65,6 +66,7 @@ export const useAppStore = create<AppStore>()((merge, get) => {
     ...createTimelineSlice(set, get),
     ...createUpdatesSlice(set, get),
     ...createViewsSlice(set, get),
+    ...createVoiceSlice(set, get),
     ...createWorkflowsSlice(set, get),
     ...createWorkspacesSlice(set, get),
   }

@@ -19,6 +19,7 @@ import type { SettingsSlice } from './settings/app-settings'
 import type { ModelFilesSlice } from './settings/model-files'
 import type { PackagesSlice } from './settings/packages'
 import type { UpdatesSlice } from './settings/updates'
+import type { VoiceSlice } from './settings/voice'
 import type { SessionListSlice } from './shown/list'
 import type { ConfirmSlice } from './views/confirm'
 import type { NotesSlice } from './views/notes'
@@ -55,6 +56,7 @@ export type AppStore = Readonly<
     TimelineSlice &
     UpdatesSlice &
     ViewsSlice &
+    VoiceSlice &
     WorkflowsSlice &
     WorkspacesSlice
 >

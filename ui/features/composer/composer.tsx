@@ -26,6 +26,7 @@ import { SubagentProgress } from './strips/subagent-progress'
 import { WaitingPrompts } from './strips/waiting-prompts'
 import { handToTeam } from './team/hand-to-team'
 import { showText, typeText } from './text/edit-field'
+import { useDictation } from './text/use-dictation'
 import { useDraft } from './text/use-draft'
 import { useFocusRequests } from './text/use-focus-requests'
 import { usePendingInsert } from './text/use-pending-insert'
@@ -70,6 +71,10 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   const mentions = useMentions(field)
   const openList = [mentions.list, slash.list].find(({ isOpen }) => isOpen)
   const draft = useDraft(field, closePopups)
+  const dictation = useDictation(field, () => {
+    draft.endRecall()
+    closePopups()
+  })
   useFocusRequests(field)
   usePendingInsert(field, closePopups)
   useStopKey(stopTurn)
@@ -83,6 +88,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   }
 
   function reset() {
+    dictation.cancel()
     if (field.current) showText(field.current, '')
     draft.endRecall()
     closePopups()
@@ -264,6 +270,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
         <ComposerToolbar
           isAgentDown={isAgentDown}
           onAskCouncil={askCouncil}
+          dictation={dictation}
           onSend={() => {
             send()
             field.current?.focus()

@@ -6,6 +6,8 @@ import { useAppStore } from '../../store'
 import { shownTeam } from '../../store/agent/teams'
 import { isOffered } from '../../store/views/offered'
 import { CouncilButton } from '../council/council-button'
+import { VoiceMicButton } from '../voice/mic-button'
+import type { VoiceDictation } from '../voice/use-voice-dictation'
 import { pickedFile, SUPPORTED_IMAGE_EXTENSIONS } from './attachments/sources'
 import { ModelSelector } from './pickers/model-selector'
 import { ComposerPermissionMenu } from './pickers/permission-menu'
@@ -15,11 +17,13 @@ import { ThinkingLevelSelector } from './pickers/thinking-level-selector'
 export function ComposerToolbar({
   isAgentDown,
   onAskCouncil,
+  dictation,
   onSend,
   onStop,
 }: {
   isAgentDown: boolean
   onAskCouncil: () => void
+  dictation: VoiceDictation
   onSend: () => void
   onStop: () => void
 }) {
@@ -60,6 +64,7 @@ export function ComposerToolbar({
       <IconButton title={t('common.attachFile')} onClick={pickFiles}>
         <Paperclip />
       </IconButton>
+      <VoiceMicButton dictation={dictation} disabled={isAgentDown} />
       {isOffered('note-picker') && (
         <IconButton
           title={t('chat.insertNote.titleWithShortcut')}

@@ -9,6 +9,7 @@ import { CustomModelsEditor } from './models/custom-models-editor'
 import { ShortcutSettings } from './shortcuts/shortcut-settings'
 import { TeamSettingsSection } from './teams/team-settings-section'
 import { VerdaneSettings } from './verdane/verdane-settings'
+import { VoiceSettings } from './voice/voice-settings'
 
 /** The screen from top to bottom. Whoever has settings of their own enters them here. */
 export const SETTINGS_SECTIONS: { title: TextKey; Content: ComponentType }[] = [
@@ -16,6 +17,7 @@ export const SETTINGS_SECTIONS: { title: TextKey; Content: ComponentType }[] = [
   { title: 'settings.sections.appearance', Content: Appearance },
   { title: 'settings.sections.behavior', Content: Behavior },
   { title: 'settings.shortcuts.heading', Content: ShortcutSettings },
+  { title: 'settings.sections.voiceDictation', Content: VoiceSettings },
   { title: 'settings.sections.verdane', Content: VerdaneSettings },
   { title: 'settings.sections.team', Content: TeamSettingsSection },
   { title: 'settings.sections.multiAgentCouncilPlanning', Content: CouncilSettings },

@@ -1,0 +1,209 @@
+import { cpSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { getVoiceModel } from '../../shared/settings/voice-models'
+import { breakOff, speechFile, startPracticeHub } from '../speech/hub'
+import { createProject, openApp } from './app'
+
+const SENTENCE = 'please repair login settings before sunday'
+const DECODER = 'onnx/decoder_model_merged_quantized.onnx'
+const WAV_HEADER_BYTES = 44
+const PATIENCE = { timeout: 40_000 }
+
+/** What the page was given by the microphone and has asked of its workers. */
+declare const seen: { tracks: MediaStreamTrack[]; requests: number }
+
+async function openDictation({ repeats = 1, installed = [] as string[] } = {}) {
+  const { home, folder } = createProject()
+  const wav = readFileSync(speechFile('say.wav'))
+  const more = Array(repeats - 1).fill(wav.subarray(WAV_HEADER_BYTES))
+  const sound = Buffer.concat([wav, ...more])
+  sound.writeUInt32LE(sound.length - 8, 4)
+  sound.writeUInt32LE(sound.length - WAV_HEADER_BYTES, WAV_HEADER_BYTES - 4)
+  writeFileSync(join(home, 'say.wav'), sound)
+  const models = join(home, 'data', 'speech-models')
+  for (const id of installed) {
+    cpSync(speechFile(id), join(models, id), { recursive: true })
+    const manifest = { id, precision: 'int8', files: [] }
+    writeFileSync(join(models, id, 'manifest.json'), JSON.stringify(manifest))
+  }
+
+  const hub = await startPracticeHub()
+  const { page } = await openApp({
+    home,
+    folder,
+    settings: { openToHomeOnLaunch: false, voiceModel: installed[0] ?? null },
+    env: { ...hub.site.env, VELL_SHELL_FAKE_MICROPHONE: join(home, 'say.wav') },
+  })
+  const loaded: string[] = []
+  page.context().on('request', (request) => loaded.push(request.url()))
+  await page.evaluate(watchPage)
+  const box = page.locator('.composer-text')
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  return {
+    page,
+    hub,
+    box,
+    button,
+    loaded,
+    models,
+    row: (name: string) => page.getByRole('listitem', { name }),
+    reads: (text: string) => expect.poll(() => box.inputValue(), PATIENCE).toBe(text),
+    /** On a slow machine the silence may have ended it already. */
+    async stop() {
+      await button('Stop and insert text').evaluateAll(([stop]: HTMLElement[]) => stop?.click())
+      await button('Start voice dictation').waitFor()
+    },
+  }
+}
+
+function watchPage(): void {
+  Object.assign(window, { seen: { tracks: [], requests: 0 } })
+  const { mediaDevices } = navigator
+  const open = mediaDevices.getUserMedia.bind(mediaDevices)
+  mediaDevices.getUserMedia = async (wanted) => {
+    const stream = await open(wanted)
+    seen.tracks.push(...stream.getTracks())
+    return stream
+  }
+  const post = Worker.prototype.postMessage
+  Worker.prototype.postMessage = function (this: Worker, ...message: [unknown, Transferable[]]) {
+    seen.requests += 1
+    post.apply(this, message as never)
+  } as typeof post
+}
+
+const microphones = (page: Page) =>
+  page.evaluate(() => seen.tracks.map(({ readyState }) => readyState))
+const requests = (page: Page) => page.evaluate(() => seen.requests)
+
+test('a model is installed and writes at the caret, also after a download that broke off', async () => {
+  const { page, hub, box, button, loaded, row, reads, stop } = await openDictation()
+  const modelReads = () => loaded.filter((url) => url.includes('vell-voice')).length
+  await box.fill('()')
+  await box.press('ArrowLeft')
+  await button('Set up voice dictation in Settings').click()
+  await row('Whisper Base').getByRole('button', { name: 'Install' }).click()
+  await row('Whisper Base').getByText('In use').waitFor()
+  await button('Chat').click()
+  expect(loaded.filter((url) => /worker|engine|wasm|vell-voice/.test(url))).toEqual([])
+  expect(page.workers()).toEqual([])
+
+  await button('Start voice dictation').click()
+  await reads(`(${SENTENCE})`)
+  await stop()
+  expect(await requests(page)).toBe(1)
+  expect(await microphones(page)).toEqual(['ended'])
+  await page.keyboard.type('!')
+  await reads(`(${SENTENCE}!)`)
+  const firstReads = modelReads()
+  expect(firstReads).toBeGreaterThan(0)
+
+  hub.send('parakeet-v2', 'encoder-model.int8.onnx', breakOff)
+  await button('Settings').first().click()
+  await row('Parakeet V2').getByRole('button', { name: 'Install' }).click()
+  await page.getByRole('alert').getByText('Failed to download encoder-model.int8.onnx').waitFor()
+  await button('Chat').click()
+  await box.fill('')
+  await button('Start voice dictation').click()
+  await reads(SENTENCE)
+  await stop()
+  expect(modelReads()).toBe(firstReads)
+
+  hub.send('parakeet-v2', 'encoder-model.int8.onnx')
+  await button('Settings').first().click()
+  await row('Parakeet V2').getByRole('button', { name: 'Install' }).click()
+  await row('Parakeet V2').getByText('In use').waitFor()
+  await button('Chat').click()
+  await box.fill('')
+  await button('Start voice dictation').click()
+  await reads(SENTENCE)
+  await stop()
+  expect(loaded.filter((url) => url.endsWith('parakeet-v2/encoder-model.int8.onnx'))).toHaveLength(
+    1,
+  )
+  expect(page.workers()).toHaveLength(1)
+  expect(loaded.filter((url) => !url.startsWith(new URL(page.url()).origin))).toEqual([])
+
+  await button('Settings').first().click()
+  await row('Parakeet V2').getByRole('button', { name: 'Remove' }).click()
+  await row('Parakeet V2').getByRole('button', { name: 'Install' }).waitFor()
+  await button('Chat').click()
+  await button('Set up voice dictation in Settings').waitFor()
+}, 120_000)
+
+test('while the keys are held the text grows at each pause, beside what is typed', async () => {
+  const { page, box, button, reads } = await openDictation({
+    repeats: 2,
+    installed: ['parakeet-v2'],
+  })
+  await expect.poll(() => button('Start voice dictation').isEnabled()).toBe(true)
+  const keys = ['ControlOrMeta', 'Shift', 'T']
+  for (const key of keys) await page.keyboard.down(key)
+  await expect.poll(() => box.inputValue(), PATIENCE).toContain(SENTENCE)
+  await box.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(0, 0))
+  await page.keyboard.insertText('Note: ')
+  await reads(`Note: ${SENTENCE} ${SENTENCE}`)
+  await page.keyboard.insertText('so ')
+  await reads(`Note: so ${SENTENCE} ${SENTENCE}`)
+  expect(await microphones(page)).toEqual(['live'])
+  for (const key of keys) await page.keyboard.up(key)
+  expect(await microphones(page)).toEqual(['ended'])
+  await button('Start voice dictation').waitFor()
+  expect(await requests(page)).toBe(2)
+
+  // Sending ends a dictation.
+  await button('Start voice dictation').click()
+  await button('Stop and insert text').waitFor()
+  await box.press('Enter')
+  expect(await microphones(page)).toEqual(['ended', 'ended'])
+  await reads('')
+}, 120_000)
+
+test('a damaged model is told at the button, and works again once it is whole', async () => {
+  const { page, button, loaded, models, reads, stop } = await openDictation({
+    installed: ['whisper-base', 'moonshine-tiny'],
+  })
+  const decoder = join(models, 'whisper-base', DECODER)
+  truncateSync(decoder, 900)
+  await button('Start voice dictation').click()
+  await page.getByRole('alert').getByText('Voice dictation failed').waitFor({ state: 'attached' })
+  await stop()
+  expect(await button('Start voice dictation').getAttribute('title')).toMatch(
+    /^Voice dictation failed: .*protobuf/,
+  )
+
+  cpSync(speechFile('whisper-base', DECODER), decoder)
+  await button('Start voice dictation').click()
+  await reads(SENTENCE)
+  await stop()
+  expect(await button('Start voice dictation').getAttribute('title')).toBe('Start voice dictation')
+
+  // What would take too long to speak, or no microphone here can give, goes to a worker directly.
+  const script = loaded.find((url) => url.includes('speech-worker'))!
+  const wav = readFileSync(speechFile('say.wav')).subarray(WAV_HEADER_BYTES)
+  const speech = Array.from(
+    { length: wav.length / 2 },
+    (_, at) => wav.readInt16LE(2 * at) / 2 ** 15,
+  )
+  const hear = (id: string, precision: string, seconds: number, speechAt: number[]) =>
+    page.evaluate(
+      ({ script, speech, speechAt, seconds, ...request }) => {
+        const audio = new Float32Array(seconds * 16_000)
+        for (const second of speechAt) audio.set(speech, second * 16_000)
+        const worker = new Worker(script, { type: 'module' })
+        const wasmBaseUrl = new URL('voice-wasm/', document.baseURI).href
+        worker.postMessage({ id: 0, audio, wasmBaseUrl, ...request })
+        return new Promise((resolve) => {
+          worker.onmessage = ({ data }) => resolve(data.text ?? data.error)
+        }).finally(() => worker.terminate())
+      },
+      { script, speech, speechAt, seconds, precision, model: getVoiceModel(id) },
+    )
+  // The second sentence spans the 30 seconds that Whisper hears at once.
+  expect(await hear('whisper-base', 'int8', 45, [0, 27, 37])).toBe(
+    [SENTENCE, SENTENCE, SENTENCE].join(' '),
+  )
+  expect(await hear('moonshine-tiny', 'int8', 0.5, [])).toBe('open yellow windows')
+}, 120_000)

@@ -1,0 +1,1 @@
+export const CAPTURE_PROCESSOR_NAME = 'vell-voice-capture'

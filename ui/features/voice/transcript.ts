@@ -1,0 +1,5 @@
+export const joinTranscript = (...parts: string[]): string =>
+  parts
+    .map((part) => part.trim())
+    .filter(Boolean)
+    .join(' ')

@@ -4,6 +4,15 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll } from 'vitest'
 
+export function addHook(dir: string, name: string, script: string): void {
+  mkdirSync(join(dir, '.git/hooks'), { recursive: true })
+  writeFileSync(join(dir, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+}
+
+/** A line for a hook that waits for `.git/go` in this repository, or for the end of the test. */
+export const untilGo = (dir: string): string =>
+  `until [ -e '${dir}/.git/go' ] || [ ! -e '${dir}' ]; do sleep 0.1; done`
+
 export interface GitSandbox {
   /** A path inside the sandbox's own temporary folder. */
   path: (...parts: string[]) => string

@@ -26,6 +26,8 @@ export interface RunOptions {
   endsGroup?: boolean
   /** Passes the last argument through to cmd.exe as it stands. */
   windowsVerbatimArguments?: boolean
+  /** Open files for the child's input, output and errors. Nothing is then piped or collected. */
+  handles?: number[]
   /** Sees the text as it comes, each stream decoded on its own. */
   onOutput?: (text: string, stream: 'stdout' | 'stderr') => void
 }
@@ -100,7 +102,7 @@ export function runProcess(
       windowsHide: true,
       windowsVerbatimArguments: options.windowsVerbatimArguments,
       detached: process.platform !== 'win32',
-      stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+      stdio: options.handles ?? [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
     })
     const collectFrom = (stream: 'stdout' | 'stderr') =>
       collect(maxOutputBytes, encoding, onOutput && ((text) => onOutput(text, stream)))

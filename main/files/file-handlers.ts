@@ -16,7 +16,7 @@ interface FileHandlerDeps {
 
 const optionalText = (value: unknown) => (isString(value) ? value : undefined)
 
-/** The page names no folder: all but the discard goes to the active workspace's files. */
+/** The page names no folder: a request goes to the workspace that it names, or else the active one. */
 export function registerFileHandlers({
   workspaceManager,
   approvedAttachmentPaths,
@@ -26,6 +26,11 @@ export function registerFileHandlers({
     return service
   }
   const active = () => requireService(workspaceManager.getActiveFileService())
+  /** During quick changes of project, the page and we may differ on which is the active one. */
+  const serviceOf = (workspaceId: unknown) =>
+    isString(workspaceId)
+      ? requireService(workspaceManager.getFileService(workspaceId))
+      : workspaceManager.getActiveFileService()
 
   handle('file:tree', (maxDepth) =>
     active().getFileTree(typeof maxDepth === 'number' ? maxDepth : undefined),
@@ -54,9 +59,16 @@ export function registerFileHandlers({
   })
   handle('file:diff', (filePath) => active().getFileDiff(optionalText(filePath)))
   handle('file:staged-diff', (filePath) => active().getStagedDiff(optionalText(filePath)))
-  handle('file:shown-changes', (isStaged, known) => {
+  handle('file:shown-changes', async (isStaged, known, workspaceId) => {
     check(typeof isStaged === 'boolean', 'isStaged must be a boolean')
-    return active().getShownChanges(isStaged, optionalText(known))
+    const service = requireService(serviceOf(workspaceId))
+    const [changes, gitPrefix, { path: folder }] = await Promise.all([
+      service.getShownChanges(isStaged, optionalText(known)),
+      service.getGitPrefix(),
+      // Fails for a folder that is gone, which would else seem to have no changes.
+      service.getFileTree(0),
+    ])
+    return { ...changes, folder, gitPrefix }
   })
   handle('file:discard-diff', async (target, patches) => {
     check(
@@ -81,13 +93,13 @@ export function registerFileHandlers({
     return { watching: workspaceManager.getWatchedWorkspaceId() !== null }
   })
 
-  handle('git:status', async () =>
-    Object.fromEntries((await workspaceManager.getActiveFileService()?.getGitStatus()) ?? []),
+  handle('git:status', async (workspaceId) =>
+    Object.fromEntries((await serviceOf(workspaceId)?.getGitStatus()) ?? []),
   )
   handle(
     'git:status-changes',
-    (known) =>
-      workspaceManager.getActiveFileService()?.getGitStatusChanges(optionalText(known)) ?? {
+    (known, workspaceId) =>
+      serviceOf(workspaceId)?.getGitStatusChanges(optionalText(known)) ?? {
         version: '',
         value: {},
       },
@@ -96,5 +108,5 @@ export function registerFileHandlers({
     'git:branch',
     async () => (await workspaceManager.getActiveFileService()?.getGitBranch()) ?? null,
   )
-  handle('git:prefix', () => active().getGitPrefix())
+  handle('git:prefix', (workspaceId) => requireService(serviceOf(workspaceId)).getGitPrefix())
 }

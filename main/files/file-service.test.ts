@@ -344,9 +344,23 @@ test('a file in conflict is among the changes, with its markers', async () => {
   expect(readFileSync(join(dir, 'a.txt'), 'utf8')).toBe('a\n')
 })
 
-test('a large new file of bytes is shown without them', async () => {
-  const dir = repo('film', { a: '' })
-  write(dir, { 'film.mp4': Buffer.alloc(2_000_000) })
+test('new packages and pictures leave room for the text of a new source file', async () => {
+  const dir = repo('crowded', { a: '' })
+  const megabyte = Buffer.alloc(1024 * 1024, `${'x'.repeat(4095)}\n`)
+  for (let index = 0; index < 64; index++) {
+    write(dir, { [`node_modules/${index}.js`]: megabyte, [`art/${index}.png`]: '' })
+    truncateSync(join(dir, `art/${index}.png`), megabyte.length)
+  }
+  write(dir, { 'src/new.ts': `${megabyte}the end\n` })
+  const patches = await patchesOf(new FileService(dir))
+  expect(patches).toHaveLength(129)
+  expect(patches.at(-1)?.slice(-10)).toBe('\n+the end\n')
+  expect(patches.join('').length).toBeLessThan(65 * megabyte.length)
+})
+
+test.each([100, 2_000_000])('a new file of %i bytes is shown without them', async (size) => {
+  const dir = repo(`film ${size}`, { a: '' })
+  write(dir, { 'film.mp4': Buffer.alloc(size) })
   const [patch = ''] = await patchesOf(new FileService(dir))
   expect(patch).toMatch(/new file mode .*\nBinary files \/dev\/null and b\/film\.mp4 differ\n$/s)
 })

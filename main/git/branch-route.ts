@@ -1,3 +1,4 @@
+import { DEFAULT_PUSH_REMOTE } from '../../shared/git/push-destination'
 import { githubRepoFromRemote } from './github'
 import { execGit, gitValue, runGit } from './run-git'
 
@@ -12,6 +13,10 @@ export interface BranchRoute {
   /** Null when a push makes or moves a branch of the same name. */
   pushTarget: UpstreamRef | null
   pushRemote: string | null
+  /** The branch is pulled from one remote and pushed to another, as from a project and to its fork. */
+  isPushedElsewhere: boolean
+  /** Our record of the pushed branch. Null until the branch has a place on a named remote. */
+  trackingRef: string | null
   baseRemote: string | null
   baseBranch: string | null
   /** These two as "owner/repo". */
@@ -22,45 +27,63 @@ export interface BranchRoute {
   pullRequestRepo: string | null
 }
 
-const DEFAULT_PUSH_REMOTE = 'origin'
 const FORK_SOURCE_REMOTE = 'upstream'
 const CONVENTIONAL_BASE_BRANCHES = ['main', 'master']
 const REMOTE_TIMEOUT_MS = 30_000
 const HEADS = 'refs/heads/'
-const REMOTE_SETTINGS = String.raw`^(remote\..+\.url|branch\..+\.(remote|merge))$`
+const REMOTE_SETTINGS = String.raw`^(remote\.(.+\.(url|fetch)|pushdefault)|branch\..+\.(remote|merge|pushremote))$`
 
 /** As they are written: `git remote` would show addresses that the user has others put in place of. */
-async function readRemoteSettings(cwd: string): Promise<(key: string) => string | null> {
+async function readRemoteSettings(cwd: string): Promise<Map<string, string[]>> {
   const args = ['config', '-z', '--get-regexp', REMOTE_SETTINGS]
   // Git fails when there are none.
   const output = await runGit(args, cwd).then(
     ({ stdout }) => stdout,
     () => '',
   )
-  const settings = new Map(
-    output.split('\0').map((entry) => {
-      const end = entry.indexOf('\n')
-      return end < 0 ? [entry, ''] : [entry.slice(0, end), entry.slice(end + 1).trim()]
-    }),
-  )
-  return (key) => settings.get(key) || null
+  const settings = new Map<string, string[]>()
+  for (const entry of output.split('\0')) {
+    const [key = '', ...lines] = entry.split('\n')
+    settings.set(key, [...(settings.get(key) ?? []), lines.join('\n').trim()])
+  }
+  return settings
 }
 
-async function recordedDefaultBranch(cwd: string, remote: string): Promise<string | null> {
-  // Says nothing of a branch that is gone, as after the remote has given it another name.
-  const args = ['for-each-ref', '--format=%(symref)', `refs/remotes/${remote}/HEAD`]
-  const ref = await gitValue(args, cwd).catch(() => '')
-  const own = `refs/remotes/${remote}/`
-  return ref.startsWith(own) ? ref.slice(own.length) : null
+/** Where a fetch keeps a remote's branch. A clone of one branch has no rule for the others. */
+function trackingRefOf({ remote, branch }: UpstreamRef, refspecs: readonly string[]): string {
+  const ref = HEADS + branch
+  for (const refspec of refspecs) {
+    const [source = '', target] = refspec.replace(/^\+/, '').split(':')
+    if (!target) continue
+    if (source === ref) return target
+    const [start = '', end] = source.split('*')
+    if (end !== undefined && ref.startsWith(start) && ref.endsWith(end)) {
+      return target.replace('*', () => ref.slice(start.length, ref.length - end.length))
+    }
+  }
+  return `refs/remotes/${remote}/${branch}`
 }
 
-async function conventionalBaseBranch(cwd: string, remote: string): Promise<string | null> {
-  const refs = CONVENTIONAL_BASE_BRANCHES.map((name) => `refs/remotes/${remote}/${name}`)
-  const known = await gitValue(['for-each-ref', '--format=%(refname)', ...refs], cwd).catch(
-    () => '',
+/** What this clone knows of the default branches of these remotes. */
+async function readDefaultBranches(cwd: string, remotes: readonly (string | null | undefined)[]) {
+  const patterns = remotes.flatMap((remote) =>
+    remote
+      ? ['HEAD', ...CONVENTIONAL_BASE_BRANCHES].map((name) => `refs/remotes/${remote}/${name}`)
+      : [],
   )
-  const names = known.split(/\r?\n/)
-  return CONVENTIONAL_BASE_BRANCHES.find((_, index) => names.includes(refs[index]!)) ?? null
+  // Says nothing of a HEAD whose branch is gone, as after the remote has given it another name.
+  const args = ['for-each-ref', '--format=%(refname) %(symref)', ...patterns]
+  const listed = patterns.length > 0 ? await gitValue(args, cwd).catch(() => '') : ''
+  const refs = new Map(listed.split(/\r?\n/).map((row) => row.split(' ') as [string, string]))
+  return {
+    recorded(remote: string): string | null {
+      const own = `refs/remotes/${remote}/`
+      const ref = refs.get(`${own}HEAD`)
+      return ref?.startsWith(own) ? ref.slice(own.length) : null
+    },
+    conventional: (remote: string): string | null =>
+      CONVENTIONAL_BASE_BRANCHES.find((name) => refs.has(`refs/remotes/${remote}/${name}`)) ?? null,
+  }
 }
 
 /** What the remote says itself, which a clone may never have written down. */
@@ -76,14 +99,15 @@ export async function findBaseBranch(cwd: string, branch: string): Promise<strin
   const remote =
     [baseRemote, pushRemote].find((name) => name && name !== '.') ?? DEFAULT_PUSH_REMOTE
   return (
-    (await recordedDefaultBranch(cwd, remote)) ??
+    (await readDefaultBranches(cwd, [remote])).recorded(remote) ??
     (await askDefaultBranch(cwd, remote)) ??
     baseBranch
   )
 }
 
 export async function readBranchRoute(cwd: string, branch: string | null): Promise<BranchRoute> {
-  const setting = await readRemoteSettings(cwd)
+  const settings = await readRemoteSettings(cwd)
+  const setting = (key: string) => settings.get(key)?.at(-1) || null
   const urlOf = (remote: string | null) => remote && setting(`remote.${remote}.url`)
   const repoOf = (remote: string | null) => githubRepoFromRemote(urlOf(remote))
 
@@ -93,37 +117,41 @@ export async function readBranchRoute(cwd: string, branch: string | null): Promi
     ownRemote && merge.startsWith(HEADS)
       ? { remote: ownRemote, branch: merge.slice(HEADS.length) }
       : null
-  const baseRemote = urlOf(FORK_SOURCE_REMOTE) ? FORK_SOURCE_REMOTE : (upstream?.remote ?? null)
-  const pushRemote = ownRemote ?? (urlOf(DEFAULT_PUSH_REMOTE) ? DEFAULT_PUSH_REMOTE : null)
-
-  const defaults = new Map<string, Promise<string | null>>()
-  const recordedDefault = (remote: string) => {
-    if (!defaults.has(remote)) defaults.set(remote, recordedDefaultBranch(cwd, remote))
-    return defaults.get(remote)!
-  }
+  const pullRemote = ownRemote ?? (urlOf(DEFAULT_PUSH_REMOTE) ? DEFAULT_PUSH_REMOTE : null)
+  const pushRemote =
+    (branch && setting(`branch.${branch}.pushremote`)) ??
+    setting('remote.pushdefault') ??
+    pullRemote
+  const isPushedElsewhere = pullRemote !== null && pushRemote !== pullRemote
+  const baseRemote = urlOf(FORK_SOURCE_REMOTE)
+    ? FORK_SOURCE_REMOTE
+    : (upstream?.remote ?? (isPushedElsewhere ? pullRemote : null))
+  const defaults = await readDefaultBranches(cwd, [baseRemote, upstream?.remote])
 
   /** A topic that tracks the branch it was started from must not be pushed onto that. */
-  async function tracksItsBase({ remote, branch: tracked }: UpstreamRef): Promise<boolean> {
+  function tracksItsBase({ remote, branch: tracked }: UpstreamRef): boolean {
     if (tracked === branch || CONVENTIONAL_BASE_BRANCHES.includes(branch ?? '')) return false
-    const recorded = await recordedDefault(remote)
+    const recorded = defaults.recorded(remote)
     return (recorded === null ? CONVENTIONAL_BASE_BRANCHES : [recorded]).includes(tracked)
   }
-  async function baseBranchOf(remote: string | null): Promise<string | null> {
-    if (remote === null || remote === '.') return null
-    return (await recordedDefault(remote)) ?? conventionalBaseBranch(cwd, remote)
-  }
-  const [tracksBase, baseBranch] = await Promise.all([
-    upstream !== null && tracksItsBase(upstream),
-    baseBranchOf(baseRemote),
-  ])
-  const pushTarget = tracksBase ? null : upstream
+  const pushTarget = upstream && !isPushedElsewhere && !tracksItsBase(upstream) ? upstream : null
+  const place =
+    isPushedElsewhere && pushRemote && branch ? { remote: pushRemote, branch } : pushTarget
+  const headRepo = repoOf(pushRemote ?? DEFAULT_PUSH_REMOTE)
   return {
     pushTarget,
     pushRemote,
+    isPushedElsewhere,
+    trackingRef:
+      place && urlOf(place.remote)
+        ? trackingRefOf(place, settings.get(`remote.${place.remote}.fetch`) ?? [])
+        : null,
     baseRemote,
-    baseBranch,
+    baseBranch: baseRemote && (defaults.recorded(baseRemote) ?? defaults.conventional(baseRemote)),
     baseRepo: repoOf(baseRemote),
-    headRepo: repoOf(ownRemote ?? DEFAULT_PUSH_REMOTE) ?? repoOf(DEFAULT_PUSH_REMOTE),
+    headRepo:
+      headRepo ??
+      (isPushedElsewhere ? githubRepoFromRemote(pushRemote) : repoOf(DEFAULT_PUSH_REMOTE)),
     headBranch: pushTarget?.branch ?? branch,
     pullRequestRepo: repoOf(baseRemote ?? pushRemote),
   }

@@ -55,8 +55,11 @@ export async function listUnstaged(cwd: string, ...pathspec: string[]): Promise<
 }
 
 /** For the input of a command that reads them so. */
-export const joinNames = (names: readonly string[]): Buffer =>
-  Buffer.concat(names.flatMap((name) => [bytesOfName(name), Buffer.of(0)]))
+export const joinNames = (names: readonly string[], prefix = ''): Buffer =>
+  Buffer.concat(names.flatMap((name) => [Buffer.from(prefix), bytesOfName(name), Buffer.of(0)]))
+
+/** Before a path that is a name and no pattern. Hooks would inherit `--literal-pathspecs`. */
+export const LITERAL_PATH = ':(literal)'
 
 const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
 
@@ -66,8 +69,11 @@ export async function runOnPaths(
   worktreeRoot: string,
   paths: readonly string[],
 ) {
-  const args = ['--literal-pathspecs', ...command, ...PATHS_FROM_INPUT]
-  await changeWithGit(args, worktreeRoot, joinNames(paths))
+  await changeWithGit(
+    [...command, ...PATHS_FROM_INPUT],
+    worktreeRoot,
+    joinNames(paths, LITERAL_PATH),
+  )
 }
 
 interface StatusLimits {

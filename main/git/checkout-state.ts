@@ -1,3 +1,4 @@
+import { t } from '../../shared/i18n'
 import { listRows, listUnstaged, nameOf } from './changed-paths'
 
 export interface CheckoutState {
@@ -14,6 +15,8 @@ export interface CheckoutState {
   dirtyTrackedFiles: number
   /** Submodules on the right commit but with changes inside: there is nothing to commit of them here. */
   dirtySubmodules: string[]
+  /** Unmerged, also where no merge is under way, as after a `git stash pop`. */
+  conflictedFiles: string[]
   /** They merely got other line endings, and count as unchanged. */
   rewrittenFiles: string[]
 }
@@ -28,15 +31,18 @@ const ARGS = [
 ]
 /** Blanks before the path in the row of a changed file. */
 const FIELDS_BEFORE_PATH = 8
+const FIELDS_BEFORE_UNMERGED_PATH = 10
 const DIRTY_INSIDE_ONLY = /^1 \.. S\./
 const WRITTEN_ONLY = /^1 \.M N/
 const MAX_LOOKED_AT_TWICE = 200
 
-const pathOf = (row: string) => nameOf(row.split(' ').slice(FIELDS_BEFORE_PATH).join(' '))
+const pathOf = (row: string, fields = FIELDS_BEFORE_PATH) =>
+  nameOf(row.split(' ').slice(fields).join(' '))
 
 function parseCheckoutState(rows: string[]) {
   const headers = new Map<string, string>()
   const dirtySubmodules: string[] = []
+  const conflictedFiles: string[] = []
   const written: string[] = []
   let tracked = 0
   let untracked = 0
@@ -50,6 +56,7 @@ function parseCheckoutState(rows: string[]) {
     else if (kind === '1' || kind === '2' || kind === 'u') {
       // The old name of a moved file stands in a field of its own.
       if (kind === '2') fields.next()
+      if (kind === 'u') conflictedFiles.push(pathOf(field, FIELDS_BEFORE_UNMERGED_PATH))
       if (DIRTY_INSIDE_ONLY.test(field)) {
         dirtySubmodules.push(pathOf(field))
       } else tracked++
@@ -69,6 +76,7 @@ function parseCheckoutState(rows: string[]) {
     dirtyFiles: tracked + untracked + dirtySubmodules.length,
     dirtyTrackedFiles: tracked,
     dirtySubmodules,
+    conflictedFiles,
   }
   return { state, written }
 }
@@ -93,5 +101,12 @@ export async function readCheckoutState(cwd: string): Promise<CheckoutState> {
     dirtyFiles: state.dirtyFiles - rewrittenFiles.length,
     dirtyTrackedFiles: state.dirtyTrackedFiles - rewrittenFiles.length,
     rewrittenFiles,
+  }
+}
+
+/** An agent may switch branches between the user's look and the action. */
+export function assertSeenBranch({ branch }: Pick<CheckoutState, 'branch'>, seen?: string): void {
+  if (seen !== undefined && branch !== seen) {
+    throw new Error(t('errors.git.branchChanged', { branch: seen }))
   }
 }

@@ -43,9 +43,24 @@ export async function hasStagedChanges(cwd: string): Promise<boolean> {
   return staged.length > 0
 }
 
-async function resolveSelectedPaths(cwd: string, selected: readonly string[]) {
-  if (selected.length === 0) throw new Error(t('errors.git.commitSelectionEmpty'))
-  const [worktreeRoot, folder] = await Promise.all([physicalWorktreeRoot(cwd), realpath(cwd)])
+const STAGED_RENAMES = ['--cached', '--find-renames', '--diff-filter=R', '--name-status', '-z']
+
+/** The unstaged changes show a moved file by its new name alone, and a commit needs both. */
+async function oldNamesOf(cwd: string, paths: readonly string[]): Promise<string[]> {
+  const isWanted = new Set(paths)
+  // Three fields each: the kind of change, the old name and the new one.
+  const fields = await listNames(gitDiffArgs(...STAGED_RENAMES), cwd)
+  return fields.filter((_, index) => index % 3 === 1 && isWanted.has(fields[index + 1]!))
+}
+
+async function resolveSelectedPaths(cwd: string, wanted: readonly string[]) {
+  if (wanted.length === 0) throw new Error(t('errors.git.commitSelectionEmpty'))
+  const [worktreeRoot, folder, oldNames] = await Promise.all([
+    physicalWorktreeRoot(cwd),
+    realpath(cwd),
+    oldNamesOf(cwd, wanted),
+  ])
+  const selected = [...wanted, ...oldNames]
   const leadsOut = (path: string) =>
     !path || isAbsolute(path) || !isWithin(folder, worktreeRoot, path)
   if (selected.some(leadsOut)) throw new Error(t('errors.git.commitSelectionOutsideWorkspace'))

@@ -3,7 +3,7 @@ import { t } from '../../shared/i18n'
 import type { CommitOptions, GitConveyorStatus } from '../../shared/types/git'
 import { appLog } from '../base/app-log'
 import { listNames, listUnstaged, runOnPaths } from './changed-paths'
-import { type CheckoutState, readCheckoutState } from './checkout-state'
+import { assertSeenBranch, type CheckoutState, readCheckoutState } from './checkout-state'
 import {
   hasStagedChanges,
   physicalWorktreeRoot,
@@ -24,6 +24,7 @@ async function described(commit: Promise<unknown>): Promise<void> {
   }
 }
 
+const MAX_NAMED_CONFLICTS = 10
 const LAST_COMMITS_FILES =
   'diff-tree --root --no-commit-id --no-renames --name-only -r -z HEAD'.split(' ')
 
@@ -121,16 +122,25 @@ async function commitWorkspace(cwd: string, message: string, state: CheckoutStat
 }
 
 /** Commits the chosen files, or else what is staged, or else all changes of known files. */
-export async function commitAll(cwd: string, options: CommitOptions): Promise<GitConveyorStatus> {
+export async function commitAll(
+  cwd: string,
+  options: CommitOptions,
+  seenBranch?: string,
+): Promise<GitConveyorStatus> {
   const message = options.message.trim()
   if (!message) throw new Error(t('errors.git.commitMessageRequired'))
   if (message.length > MAX_COMMIT_MESSAGE_LENGTH) {
     throw new Error(t('errors.git.commitMessageTooLong', { max: MAX_COMMIT_MESSAGE_LENGTH }))
   }
   const state = await readCheckoutState(cwd)
+  assertSeenBranch(state, seenBranch)
   if (!state.branch) throw new Error(t('errors.git.detachedHeadCommit'))
   const operation = await activeGitOperation(cwd)
   if (operation) throw new Error(t('errors.git.operationInProgressCommit', { operation }))
+  if (state.conflictedFiles.length > 0) {
+    const paths = state.conflictedFiles.slice(0, MAX_NAMED_CONFLICTS).join(', ')
+    throw new Error(t('errors.git.unmergedFiles', { paths }))
+  }
   if (state.dirtyFiles === 0) throw new Error(t('errors.git.workingTreeClean'))
 
   const { paths, newFiles } = options

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { readLog, scriptEnv } from '../../dev/agent/testing'
 import { gitSandbox } from '../../test/git'
 import { request } from '../../test/requests'
+import { registerFileHandlers } from '../files/file-handlers'
 import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { registerGitConveyorHandlers } from './conveyor-handlers'
@@ -13,13 +14,14 @@ let manager: WorkspaceManager
 beforeAll(async () => {
   manager = await openWorkspaces(path('data'))
   registerGitConveyorHandlers({ workspaceManager: manager, broadcast })
+  registerFileHandlers({ workspaceManager: manager, approvedAttachmentPaths: new Set() })
 })
 afterAll(() => closeWorkspaces(manager))
 
 async function open(name: string) {
   const folder = repo(name, { a: 'a' })
   const { id } = await manager.createWorkspace(name, folder)
-  return { id, folder, target: { workspaceId: id, folder } }
+  return { id, folder, target: { workspaceId: id, folder, branch: 'main' } }
 }
 
 test('an action goes to the workspace and folder that it was issued for, or nowhere', async () => {
@@ -33,13 +35,28 @@ test('an action goes to the workspace and folder that it was issued for, or nowh
   const message = 'Change'
   for (const target of [one.target, { ...two.target, folder: one.folder }]) {
     await expect(request('git:conveyor-commit', target, { message })).rejects.toThrow(changed)
-    await expect(request('git:conveyor-push', target)).rejects.toThrow(changed)
     const pullRequest = request('git:conveyor-create-pr', target, { title: 'x', body: '' })
     await expect(pullRequest).rejects.toThrow(changed)
   }
+  const foreign = request('git:conveyor-push', { ...two.target, folder: one.folder }, 'origin/main')
+  await expect(foreign).rejects.toThrow(changed)
   const status = await request('git:conveyor-commit', two.target, { message })
   expect(status).toMatchObject({ folder: two.folder, lastCommitMessage: message, dirtyFiles: 0 })
   expect(git(one.folder, 'status', '--porcelain')).toBe('M a')
+})
+
+test('a view is told of the workspace that it names, whichever is the active one', async () => {
+  const changed = await open('changed')
+  manager.setActiveWorkspace((await open('clean')).id)
+  write(changed.folder, { a: 'new' })
+  const { id, folder } = changed
+  expect(await request('file:shown-changes', false, undefined, id)).toMatchObject({
+    folder,
+    value: { diff: expect.stringContaining('+new') },
+  })
+  expect(await request('git:conveyor-status', id)).toMatchObject({ folder, dirtyFiles: 1 })
+  expect(await request('git:status', id)).toHaveProperty('a')
+  expect((await request('git:status-changes', undefined, id)).value).toHaveProperty('a')
 })
 
 test('a request of the wrong shape runs nothing', async () => {
@@ -54,7 +71,7 @@ test('a request of the wrong shape runs nothing', async () => {
   await expect(request('git:conveyor-create-pr', target, withoutBase as never)).rejects.toThrow(
     'Pull request title, body',
   )
-  await expect(request('git:conveyor-push', id as never)).rejects.toThrow('must be strings')
+  await expect(request('git:conveyor-push', id as never, '')).rejects.toThrow('must be strings')
 })
 
 test('branches change while no agent works, and every view hears of it', async () => {

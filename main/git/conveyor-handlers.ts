@@ -5,6 +5,7 @@ import { t } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
 import type {
   BranchChangeResult,
+  BranchTarget,
   CommitMessageRequest,
   CommitOptions,
   CommitSelectionRequest,
@@ -32,15 +33,19 @@ import { commitAll } from './commit'
 import { generateCommitMessage } from './commit-message/generate'
 import { commitMessageModel } from './commit-message/model'
 import { CommitMessageSuggestions } from './commit-message/suggestions'
-import { getGitConveyorStatus } from './conveyor-status'
 import { createPullRequest } from './pull-requests'
 import { pushBranch } from './push'
+import { findTrustRequest, readShownStatus } from './trust-request'
 import { withWorkspaceRepositories } from './workspace-lock'
 
 interface ConveyorHandlerDeps {
   workspaceManager: Pick<
     WorkspaceManager,
-    'getActiveWorkspaceId' | 'getActivePanelRoot' | 'getActiveVellManager' | 'getSessionRuntimes'
+    | 'getActiveWorkspaceId'
+    | 'getWorkspace'
+    | 'getPanelRoot'
+    | 'getActiveVellManager'
+    | 'getSessionRuntimes'
   >
   broadcast: Broadcast
 }
@@ -83,27 +88,50 @@ function parsePullRequestOptions(value: unknown): PullRequestOptions {
   return { title, body, ...(base !== undefined && { base }), ...(draft !== undefined && { draft }) }
 }
 
-/** Everything happens in the folder that the panels show, and only if that is the one meant. */
+function checkTarget(target: GitTarget): void {
+  check(
+    isRecord(target) && isString(target.workspaceId) && isString(target.folder),
+    'workspaceId and folder must be strings',
+  )
+}
+
+function branchOf(target: BranchTarget): string {
+  checkTarget(target)
+  check(isString(target.branch), 'branch must be a string')
+  return target.branch
+}
+
+/** An action begins in the folder that the panels show, and only if that is the one meant. */
 export function registerGitConveyorHandlers({
   workspaceManager,
   broadcast,
 }: ConveyorHandlerDeps): void {
-  const activeCwd = (): string => {
-    const folder = workspaceManager.getActivePanelRoot()
+  /** Of the workspace named, or else the active one. */
+  const panelRoot = (workspaceId?: unknown): string => {
+    const id = isString(workspaceId) ? workspaceId : workspaceManager.getActiveWorkspaceId()
+    const folder = id && workspaceManager.getPanelRoot(id)
     if (!folder) throw new Error(t('errors.workspace.noneActive'))
     return folder
   }
   const isActive = (workspaceId: string) => workspaceManager.getActiveWorkspaceId() === workspaceId
   const folderOf = (target: GitTarget): string => {
-    check(
-      isRecord(target) && isString(target.workspaceId) && isString(target.folder),
-      'workspaceId and folder must be strings',
-    )
-    const folder = activeCwd()
+    checkTarget(target)
+    const folder = panelRoot()
     if (!isActive(target.workspaceId) || !pathsEqual(folder, target.folder)) {
       throw new GitSwitchRefusal(t('conveyor.errors.workspaceChanged'))
     }
     return folder
+  }
+
+  /** Of any workspace and any of its repositories, whichever is in front. */
+  const ownFolderOf = ({ workspaceId, folder }: GitTarget): string => {
+    const workspace = workspaceManager.getWorkspace(workspaceId)
+    const linked = workspace?.kind === 'repoSet' ? workspace.linkedTask.repos : []
+    const own = [workspace?.path, ...linked.map(({ workPath }) => workPath)].find(
+      (path) => path && pathsEqual(path, folder),
+    )
+    if (!own) throw new Error(t('conveyor.errors.workspaceChanged'))
+    return own
   }
 
   /** For what changes the repository. */
@@ -128,7 +156,8 @@ export function registerGitConveyorHandlers({
     }
   }
 
-  handle('git:conveyor-status', () => getGitConveyorStatus(activeCwd()))
+  handle('git:conveyor-status', (workspaceId) => readShownStatus(panelRoot(workspaceId)))
+  handle('git:trust-request', (workspaceId) => findTrustRequest(panelRoot(workspaceId)))
   const suggestions = new CommitMessageSuggestions()
   handle('git:commit-message-generate', (target, request) => {
     const parsed = parseCommitMessageRequest(request)
@@ -141,15 +170,25 @@ export function registerGitConveyorHandlers({
   })
   handle('git:conveyor-commit', (target, options) => {
     const parsed = parseCommitOptions(options)
-    return act(target, (folder) => commitAll(folder, parsed))
+    const branch = branchOf(target)
+    return act(target, (folder) => commitAll(folder, parsed, branch))
   })
-  handle('git:conveyor-push', (target) => act(target, pushBranch))
+  // It may follow a slow commit, during which the user has turned to something else.
+  handle('git:conveyor-push', (target, destination) => {
+    const branch = branchOf(target)
+    check(isString(destination), 'destination must be a string')
+    const folder = ownFolderOf(target)
+    return withWorkspaceRepositories(target.workspaceId, () =>
+      pushBranch(folder, { branch, destination }),
+    )
+  })
   handle('git:conveyor-create-pr', (target, options) => {
     const parsed = parsePullRequestOptions(options)
-    return act(target, (folder) => createPullRequest(folder, parsed))
+    const branch = branchOf(target)
+    return act(target, (folder) => createPullRequest(folder, parsed, branch))
   })
 
-  handle('git:local-branches', () => listLocalBranches(activeCwd()))
+  handle('git:local-branches', () => listLocalBranches(panelRoot()))
   handle('git:switch-branch', (target, branch) => {
     check(isString(branch), 'branch must be a string')
     return changeBranch(target, async (cwd) => {

@@ -3,7 +3,9 @@ import type { GitConveyorStatus } from '../../shared/types/git'
 import { withoutCredentials } from '../base/without-credentials'
 import { type BranchRoute, readBranchRoute } from './branch-route'
 import { readCheckoutState } from './checkout-state'
+import { readPublication } from './publication'
 import { findOpenPullRequest } from './pull-requests'
+import { unlessUntrusted } from './repository-trust'
 import { gitValue, isGitUnavailableError, isMissingRepositoryError } from './run-git'
 
 export const NOT_A_REPOSITORY_STATUS: GitConveyorStatus = Object.freeze({
@@ -32,7 +34,7 @@ async function countAheadOfBase(cwd: string, route: BranchRoute): Promise<number
   const { baseRemote, baseBranch } = route
   if (!baseRemote || !baseBranch) return null
   const range = `refs/remotes/${baseRemote}/${baseBranch}..HEAD`
-  return gitValue(['rev-list', '--count', range, '--'], cwd).then(Number, () => null)
+  return gitValue(['rev-list', '--count', range, '--'], cwd).then(Number, unlessUntrusted(null))
 }
 
 /**
@@ -52,13 +54,18 @@ export async function getGitConveyorStatus(
 }
 
 async function readStatus(cwd: string, isFresh: boolean): Promise<GitConveyorStatus> {
-  const { branch, head, hasUpstream, ...checkout } = await readCheckoutState(cwd)
-  const { dirtyFiles, dirtyTrackedFiles, ahead, behind } = checkout
+  const state = await readCheckoutState(cwd)
+  const { branch, head, dirtyFiles, dirtyTrackedFiles } = state
   const route = await readBranchRoute(cwd, branch)
+  const { hasUpstream, ahead, behind } = await readPublication(cwd, state, route)
   const { baseBranch, pullRequestRepo } = route
   const mayHavePullRequest = hasUpstream && pullRequestRepo && branch && branch !== baseBranch
   const [lastCommitMessage, aheadOfBase, openPullRequest] = await Promise.all([
-    head ? gitValue(['log', '-1', '--no-show-signature', '--pretty=%s'], cwd).catch(() => '') : '',
+    head
+      ? gitValue(['log', '-1', '--no-show-signature', '--pretty=%s'], cwd).catch(
+          unlessUntrusted(''),
+        )
+      : '',
     head ? countAheadOfBase(cwd, route) : null,
     mayHavePullRequest ? findOpenPullRequest(cwd, route, isFresh) : null,
   ])

@@ -10,7 +10,8 @@ import {
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { practiceGh, publishOnGithub } from '../../test/gh'
-import { gitSandbox } from '../../test/git'
+import { addHook, gitSandbox } from '../../test/git'
+import { workspaceTrustStore } from '../settings/workspace-trust'
 import { createLocalBranch, listLocalBranches, switchLocalBranch } from './branches'
 import { commitAll } from './commit'
 import { readCommitDiff } from './commit-diff'
@@ -30,12 +31,6 @@ const lastFiles = (dir: string) =>
 const indexOf = (dir: string) =>
   [git(dir, 'status', '--porcelain'), git(dir, 'ls-files', '-t', '--stage')].join('\n')
 
-function addHook(dir: string, name: string, script: string) {
-  const hook = join(dir, '.git/hooks', name)
-  mkdirSync(join(dir, '.git/hooks'), { recursive: true })
-  writeFileSync(hook, `#!/bin/sh\n${script}\n`)
-  chmodSync(hook, 0o755)
-}
 const refuseCommits = (dir: string, text: string) =>
   addHook(dir, 'pre-commit', `echo '${text}'\nexit 1`)
 
@@ -179,8 +174,124 @@ test('branches that a push must not guess about', async () => {
   const head = commit(dir, 'More')
   expect(await pushBranch(dir)).toMatchObject({ upstreamBranch: 'theirs' })
   expect(git(remote, 'rev-parse', 'theirs')).toBe(head)
+
+  // What the remote has and this branch lacks is never overwritten.
+  git(dir, 'commit', '--quiet', '--amend', '--allow-empty', '--message', 'Rewritten')
+  await expect(pushBranch(dir)).rejects.toThrow('non-fast-forward')
+  expect(git(remote, 'rev-parse', 'theirs')).toBe(head)
   git(dir, 'checkout', '--quiet', '--detach')
   await expect(pushBranch(dir)).rejects.toThrow('Cannot push from a detached HEAD')
+})
+
+test('an action is refused on another branch than the one that the user saw', async () => {
+  const { dir, remote, gh } = published('seen')
+  const before = git(remote, 'for-each-ref')
+  git(dir, 'branch', 'topic')
+  const head = commit(dir, 'Not for the remote')
+  const other = 'no longer topic'
+  const confirmed = { branch: 'topic', destination: 'origin/topic' }
+  await expect(pushBranch(dir, confirmed)).rejects.toThrow(other)
+  await expect(createPullRequest(dir, { title: 'x', body: '' }, 'topic')).rejects.toThrow(other)
+  write(dir, { 'a.txt': 'new\n' })
+  await expect(commitAll(dir, { message: 'x' }, 'topic')).rejects.toThrow(other)
+  expect(git(dir, 'rev-parse', 'HEAD')).toBe(head)
+
+  git(dir, 'switch', '--quiet', '--discard-changes', 'topic')
+  git(dir, 'config', 'branch.topic.remote', 'origin')
+  git(dir, 'config', 'branch.topic.merge', 'refs/heads/develop')
+  await expect(pushBranch(dir, confirmed)).rejects.toThrow('now be pushed to origin/develop')
+  expect(git(remote, 'for-each-ref')).toBe(before)
+  expect(gh.calls('pr create')).toEqual([])
+})
+
+test('in a clone of one branch a pushed topic is published, and no pull depends on it', async () => {
+  const { dir: source, remote, gh } = published('shallow')
+  const dir = path('shallow-clone')
+  git(source, 'clone', '--quiet', '--depth', '1', `file://${remote}`, dir)
+  git(dir, 'remote', 'set-url', 'origin', 'https://github.com/acme/shallow.git')
+  git(dir, 'config', `url.${remote}.insteadOf`, 'https://github.com/acme/shallow.git')
+  git(dir, 'switch', '--quiet', '--create', 'topic')
+  commit(dir, 'One')
+  expect(await pushBranch(dir)).toMatchObject({ hasUpstream: true, ahead: 0, aheadOfBase: 1 })
+  commit(dir, 'Two')
+  expect(await getGitConveyorStatus(dir)).toMatchObject({ hasUpstream: true, ahead: 1 })
+  expect(await pushBranch(dir)).toMatchObject({ hasUpstream: true, ahead: 0 })
+  await createPullRequest(dir, { title: 'Topic', body: '' })
+  expect(gh.pulls()).toMatchObject([{ base: 'main', branch: 'topic' }])
+
+  git(remote, 'branch', '--delete', '--force', 'topic')
+  git(dir, 'switch', '--quiet', 'main')
+  expect(git(dir, 'pull')).toContain('up to date')
+})
+
+test.each([
+  ['remote.pushDefault', '--track'],
+  ['branch.fix.pushRemote', '--track'],
+  ['remote.pushDefault', '--no-track'],
+])('with %s a branch made with %s goes to the fork', async (key, track) => {
+  const name = `triangle-${key}${track}`
+  const { dir, remote: parent, gh } = published(name)
+  const fork = path(`${name}-fork.git`)
+  git(dir, 'clone', '--quiet', '--bare', '.', fork)
+  git(dir, 'remote', 'add', 'mine', 'https://github.com/me/fork.git')
+  git(dir, 'config', `url.${fork}.insteadOf`, 'https://github.com/me/fork.git')
+  git(dir, 'switch', '--quiet', track, '--create', 'fix', 'origin/main')
+  git(dir, 'config', 'remote.pushDefault', 'origin')
+  git(dir, 'config', key, 'mine')
+  const upstream = () => git(dir, 'for-each-ref', '--format=%(upstream)', 'refs/heads/fix')
+  const before = [upstream(), git(parent, 'for-each-ref')]
+  const head = commit(dir, 'Fix')
+  const route = { pushRemote: 'mine', upstreamBranch: null, pullRequestRepo: `acme/${name}` }
+  expect(await getGitConveyorStatus(dir)).toMatchObject({ ...route, hasUpstream: false })
+
+  const pushed = await pushBranch(dir, { branch: 'fix', destination: 'mine/fix' })
+  expect(pushed).toMatchObject({ ...route, hasUpstream: true, ahead: 0, aheadOfBase: 1 })
+  expect(git(fork, 'rev-parse', 'fix')).toBe(head)
+  expect([upstream(), git(parent, 'for-each-ref')]).toEqual(before)
+  gh.fail('pr create', 'asked')
+  await expect(createPullRequest(dir, { title: 'Fix', body: '' })).rejects.toThrow('asked')
+  expect(gh.calls('pr create')[0]!.join(' ')).toContain(`acme/${name} --base main --head me:fix`)
+  commit(dir, 'More')
+  expect(await getGitConveyorStatus(dir)).toMatchObject({ ahead: 1, aheadOfBase: 2 })
+})
+
+test('hooks match files by patterns as they do in a terminal', async () => {
+  const dir = repo('patterns', { 'a.js': 'a\n', 'b.txt': 'b\n' })
+  write(dir, { 'a.js': 'SECRET\n', 'b.txt': 'not now\n' })
+  const request = { message: 'x', paths: ['a.js'] }
+  addHook(dir, 'pre-commit', `! git diff --cached -- '*.js' | grep SECRET`)
+  await expect(commitAll(dir, request)).rejects.toThrow('+SECRET')
+  await expect(commitAll(dir, { message: 'x' })).rejects.toThrow('+SECRET')
+
+  addHook(dir, 'pre-commit', 'set -e; git stash --quiet --keep-index; git stash pop --quiet')
+  await commitAll(dir, request)
+  expect(lastFiles(dir)).toEqual(['a.js'])
+  expect([git(dir, 'stash', 'list'), raw(dir, 'b.txt')]).toEqual(['', 'not now\n'])
+})
+
+test('nothing is committed while a file is in conflict', async () => {
+  const dir = repo('popped', { 'a b.txt': 'a\n' })
+  write(dir, { 'a b.txt': 'stashed\n' })
+  git(dir, 'stash', '--quiet')
+  write(dir, { 'a b.txt': 'committed\n' })
+  const head = commit(dir, 'Other')
+  expect(() => git(dir, 'stash', 'pop')).toThrow()
+  for (const paths of [undefined, ['a b.txt']]) {
+    await expect(commitAll(dir, { message: 'x', paths })).rejects.toThrow(/conflict.*: a b\.txt$/)
+  }
+  expect(git(dir, 'rev-parse', 'HEAD')).toBe(head)
+})
+
+test('a moved file is committed under its new name alone', async () => {
+  const dir = repo('moved', { old: 'a\nb\nc\n', other: 'x\ny\nz\n' })
+  git(dir, 'config', 'diff.renames', 'false')
+  git(dir, 'mv', 'old', 'new')
+  git(dir, 'mv', 'other', 'later')
+  write(dir, { new: 'edited\n' })
+  expect((await readCommitDiff(dir, { paths: ['new'] }))?.diff).toContain('--- a/old')
+  await commitAll(dir, { message: 'Move', paths: ['new'] })
+  expect(git(dir, 'ls-tree', '--name-only', 'HEAD')).toBe('new\nother')
+  expect(git(dir, 'status', '--porcelain', '--renames')).toBe('R  other -> later')
 })
 
 test('a commit takes what is staged, or else all changes of known files below the folder', async () => {
@@ -311,6 +422,7 @@ test('a file that merely got other line endings holds nothing up', async () => {
   expect(indexWrittenAt()).toBe(before)
 
   write(dir, { '.git/info/attributes': 'b.txt filter=missing\n' })
+  await workspaceTrustStore.trust(dir)
   git(dir, 'config', 'filter.missing.required', 'true')
   git(dir, 'config', 'filter.missing.clean', 'false')
   expect(await getGitConveyorStatus(dir)).toMatchObject({ dirtyFiles: 2 })

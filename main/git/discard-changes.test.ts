@@ -1,10 +1,19 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { splitGitDiff } from '../../shared/git/diff'
 import { gitSandbox } from '../../test/git'
 import { appLog } from '../base/app-log'
+import { workspaceTrustStore } from '../settings/workspace-trust'
 import { discardPatches } from './discard-changes'
 import { withKeptFiles } from './kept-files'
 import { readUnstagedDiff } from './working-changes'
@@ -25,6 +34,7 @@ test('a discard that git gives up half way leaves every file as it was', async (
   write(dir, { 'a/new': 'in a folder\n' })
   // By then git has removed all files, and written the first of them.
   write(dir, { '.git/info/attributes': 'b.txt filter=broken\n' })
+  await workspaceTrustStore.trust(dir)
   git(dir, 'config', 'filter.broken.required', 'true')
   git(dir, 'config', 'filter.broken.clean', 'cat')
   git(dir, 'config', 'filter.broken.smudge', 'false')
@@ -78,6 +88,18 @@ test('new files that git was only told of leave nothing behind', async () => {
   git(dir, 'add', '--intent-to-add', 'moved.txt', 'empty', 'new.txt')
   await discardPatches(dir, splitGitDiff(await readUnstagedDiff(dir)))
   expect(git(dir, 'status', '--porcelain')).toBe('')
+})
+
+test('the folder of the workspace stays the same one when its last file goes', async () => {
+  const dir = repo('emptied', { a: 'a' })
+  const folder = join(dir, 'packages/new')
+  write(folder, { 'src/only.txt': 'new\n' })
+  // Agents and terminals run in it: one made anew would be of no use to them.
+  const identity = () => statSync(folder, { bigint: true }).birthtimeNs
+  const before = identity()
+  await discardPatches(folder, splitGitDiff(await readUnstagedDiff(folder)))
+  expect(readdirSync(folder)).toEqual([])
+  expect(identity()).toBe(before)
 })
 
 const latin1 = (text: string) => Buffer.from(text, 'latin1')

@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises'
+import { mkdir, realpath } from 'node:fs/promises'
 import { isAbsolute, relative, resolve } from 'node:path'
 import {
   canDiscardGitPatch,
@@ -79,12 +79,13 @@ export async function discardPatches(folder: string, patches: readonly string[])
 
   const input = Buffer.concat(patches.map((patch) => current.get(patch)!))
   try {
-    await execGit(applyReversed('--check'), topFolder, { input, timeoutMs: GIT_TIMEOUT_MS })
+    // Git removes the folders that it has emptied, except the one that it runs in.
+    await execGit(applyReversed('--check'), realFolder, { input, timeoutMs: GIT_TIMEOUT_MS })
     // Git removes all files before it writes the first one anew: no time limit may end it there.
     const gitDir = await gitValue(['rev-parse', '--absolute-git-dir'], topFolder)
     let refusal: unknown
     const work = withKeptFiles(gitDir, [...files], async () => {
-      await changeWithGit(applyReversed(), topFolder, input).catch((error) => {
+      await changeWithGit(applyReversed(), realFolder, input).catch((error) => {
         // Before it touched any: a file was written just now, which putting back would undo.
         if ((error as GitCommandError).exitCode !== GIT_APPLY_REFUSED_EXIT_CODE) throw error
         refusal = error
@@ -93,6 +94,8 @@ export async function discardPatches(folder: string, patches: readonly string[])
     // Should it fail, the files are still to be put back.
     const ended = endsWithApp('discard', () => work.catch(() => {}))
     await work.finally(ended)
+    // Before 2.35 it removed that one too.
+    await mkdir(realFolder, { recursive: true })
     if (refusal) throw refusal
   } catch (cause) {
     throw new Error(t('diff.discard.failed'), { cause })

@@ -2,9 +2,10 @@ import { t } from '../../shared/i18n'
 import type { OpenPullRequest, PullRequestOptions, PullRequestResult } from '../../shared/types/git'
 import { isRecord, messageOf, parseRecord } from '../../shared/values'
 import { type BranchRoute, readBranchRoute } from './branch-route'
-import { readCheckoutState } from './checkout-state'
+import { assertSeenBranch, readCheckoutState } from './checkout-state'
 import { ExpiringLookupCache } from './expiring-cache'
 import { extractGitHubPullRequestUrl, pullRequestNumberFromUrl, repositoryOwner } from './github'
+import { readPublication } from './publication'
 import { runGh } from './run-gh'
 
 const OPEN_PULL_REQUEST_CACHE_TTL_MS = 60_000
@@ -70,15 +71,19 @@ const describe = (body: string) =>
 export async function createPullRequest(
   cwd: string,
   options: PullRequestOptions,
+  seenBranch?: string,
 ): Promise<PullRequestResult> {
   const title = options.title.trim()
   if (!title) throw new Error(t('errors.git.pullRequestTitleRequired'))
-  const { branch, dirtyTrackedFiles, hasUpstream, ahead } = await readCheckoutState(cwd)
+  const state = await readCheckoutState(cwd)
+  assertSeenBranch(state, seenBranch)
+  const { branch, dirtyTrackedFiles } = state
   if (dirtyTrackedFiles > 0) throw new Error(t('errors.git.commitBeforePullRequest'))
+  const route = await readBranchRoute(cwd, branch)
+  const { hasUpstream, ahead } = await readPublication(cwd, state, route)
   if (!hasUpstream || ahead > 0) throw new Error(t('errors.git.pushBeforePullRequest'))
   if (!branch) throw new Error(t('errors.git.namedBranchRequired'))
 
-  const route = await readBranchRoute(cwd, branch)
   // What was true a minute ago is not good enough to open a second one.
   const open = await findOpenPullRequest(cwd, route, true)
   if (open) throw new Error(t('errors.git.pullRequestExists', { ...open }))

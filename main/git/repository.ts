@@ -1,4 +1,5 @@
 import { basename, dirname, resolve } from 'node:path'
+import { UntrustedRepositoryError } from './repository-trust'
 import { gitValue, lookingGitEnv, runGit } from './run-git'
 
 export interface GitRepositoryInfo {
@@ -26,7 +27,13 @@ export async function inspectGitRepository(cwd: string): Promise<GitRepositoryIn
       (ref) => ref.replace(/^refs\/heads\//, ''),
       () => null,
     ),
-    runGit(['status', '--porcelain=v1', '--untracked-files=all'], cwd, lookingGitEnv()),
+    runGit(['status', '--porcelain=v1', '--untracked-files=all'], cwd, lookingGitEnv()).catch(
+      (error) => {
+        // Such a repository may still join a linked task, where the user is asked to trust it.
+        if (error instanceof UntrustedRepositoryError) return { stdout: '' }
+        throw error
+      },
+    ),
   ])
   if (!topLevel) throw new Error('Git returned an empty worktree root')
   return {

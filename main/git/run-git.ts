@@ -1,8 +1,12 @@
 import { constants } from 'node:buffer'
 import { type Translate, t } from '../../shared/i18n'
 import { exists } from '../base/exists'
-import { type RunOptions, runProcess } from '../base/run-process'
+import { type RunOptions, type RunResult, runProcess } from '../base/run-process'
+import { runWithoutPipes } from '../base/run-without-pipes'
 import { withoutCredentials } from '../base/without-credentials'
+import { workspaceTrustStore } from '../settings/workspace-trust'
+import { findOwnCommand } from './own-commands'
+import { isRepositoryTrusted, UntrustedRepositoryError } from './repository-trust'
 
 /** What git prints is parsed, so it must not follow the user's language. */
 const GIT_LOCALE_ENV = { LC_ALL: 'C', LANG: 'C' }
@@ -18,6 +22,23 @@ const LOOKING_ARGS = [
 /** Hooks may print any amount, and what went wrong stands at its end. */
 const MAX_DETAIL_CHARS = 10_000
 const MAX_PRINTED_BYTES = 16 * 1024 * 1024
+const CONFIG_NOT_FOUND_EXIT_CODE = 1
+const CHECK_TIMEOUT_MS = 30_000
+
+/**
+ * These pass no file of their folder through a filter; any other command may. A worktree is
+ * removed only after a look at it, which is checked in that worktree.
+ */
+const WITHOUT_FILTERS = new Set([
+  ...['rev-parse', 'config', 'symbolic-ref', 'for-each-ref', 'check-ref-format', 'update-ref'],
+  ...['branch', 'log', 'rev-list', 'merge-base', 'diff-tree', 'ls-files', 'ls-remote', 'push'],
+  ...['worktree list', 'worktree prune', 'worktree remove'],
+])
+/** A partial clone fetches what it lacks, by programs that its configuration may name. */
+const NO_FETCH_ENV = { GIT_ALLOW_PROTOCOL: 'none' }
+const REFUSED_FETCH_PATTERN = /transport '.*' not allowed/
+/** They change what a path that we name means. */
+const PATHSPEC_SETTINGS = ['LITERAL', 'GLOB', 'NOGLOB', 'ICASE'].map((k) => `GIT_${k}_PATHSPECS`)
 
 interface GitOutput {
   stdout: string
@@ -41,6 +62,7 @@ export function forgetCallersRepository(env: NodeJS.ProcessEnv): void {
  */
 function gitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
   const { GPG_TTY: _, ...env } = base
+  for (const name of PATHSPEC_SETTINGS) delete env[name]
   return { ...env, ...GIT_LOCALE_ENV, GIT_TERMINAL_PROMPT: '0' }
 }
 
@@ -101,19 +123,19 @@ type GitOptions = Pick<
   'env' | 'timeoutMs' | 'maxOutputBytes' | 'input' | 'encoding' | 'onOutput'
 > & { mayCut?: boolean }
 
-/**
- * Every git child starts here. Output beyond the limit is a failure, since half of it would mislead,
- * save for who says that its beginning will do.
- */
-export async function execGit(
+function outputOf(args: readonly string[], result: RunResult): GitOutput {
+  const { code, stdout, stderr } = result
+  if (result.timedOut) {
+    throw new Error(t('errors.git.subprocessTimedOut', { command: commandText(args) }))
+  }
+  if (code !== 0) throw new GitCommandError(args, code ?? undefined, stdout, stderr)
+  return { stdout, stderr }
+}
+
+async function readFromGit(
   args: readonly string[],
   cwd: string,
-  {
-    env,
-    maxOutputBytes = constants.MAX_STRING_LENGTH,
-    mayCut = false,
-    ...options
-  }: GitOptions = {},
+  { env, maxOutputBytes = constants.MAX_STRING_LENGTH, mayCut = false, ...options }: GitOptions,
 ): Promise<GitOutput> {
   const isLooking = env?.GIT_OPTIONAL_LOCKS === '0'
   const result = await runProcess('git', [...(isLooking ? LOOKING_ARGS : []), ...args], {
@@ -121,19 +143,79 @@ export async function execGit(
     env: gitEnv(env),
     maxOutputBytes,
     ...options,
-    // Whoever doesn't merely look may hold locks, or be half through a commit.
+    // Whoever doesn't merely look may hold locks.
     outlivesApp: !isLooking,
   }).catch(nameWhatIsMissing('Git', cwd))
-  const { code, stdout, stderr } = result
-  if (result.timedOut) {
-    throw new Error(t('errors.git.subprocessTimedOut', { command: commandText(args) }))
-  }
   if (result.truncated && !mayCut) throw new Error(`more than ${maxOutputBytes} bytes of output`)
-  if (code !== 0) throw new GitCommandError(args, code ?? undefined, stdout, stderr)
-  return { stdout, stderr }
+  return outputOf(args, result)
 }
 
-/** Waits for git however long it takes: a commit may run hooks, a push may ask the network. */
+/** Tries without the network first, so that only a repository which needs it is asked about. */
+async function readLocally(args: readonly string[], cwd: string, options: GitOptions) {
+  try {
+    const env = { ...(options.env ?? process.env), ...NO_FETCH_ENV }
+    return await readFromGit(args, cwd, { ...options, env })
+  } catch (error) {
+    const wouldFetch = error instanceof GitCommandError && REFUSED_FETCH_PATTERN.test(error.stderr)
+    if (!wouldFetch) throw error
+    if (!(await isRepositoryTrusted(cwd))) throw new UntrustedRepositoryError()
+    return readFromGit(args, cwd, options)
+  }
+}
+
+async function askAboutCommands(args: string[], cwd: string): Promise<string> {
+  // With it, `git config` alone would read another file.
+  const { GIT_CONFIG: _, ...env } = lookingGitEnv()
+  try {
+    const options = { env, encoding: 'latin1' as const, timeoutMs: CHECK_TIMEOUT_MS }
+    return (await readLocally(args, cwd, options)).stdout
+  } catch (error) {
+    const isUnset =
+      error instanceof GitCommandError &&
+      error.exitCode === CONFIG_NOT_FOUND_EXIT_CODE &&
+      args.includes('config')
+    if (isUnset || isMissingRepositoryError(error)) return ''
+    throw error
+  }
+}
+
+/** Views ask for several things at once, and share one check. */
+const runningChecks = new Map<string, Promise<string | null>>()
+
+function commandOf(args: readonly string[]): string {
+  const [name = '', action] = args.filter(
+    (arg, at) => !arg.startsWith('-') && args[at - 1] !== '-c',
+  )
+  return name === 'worktree' ? `${name} ${action}` : name
+}
+
+async function refuseUntrustedFilters(args: readonly string[], cwd: string): Promise<void> {
+  if (WITHOUT_FILTERS.has(commandOf(args)) || workspaceTrustStore.isTrusted(cwd)) return
+  const check =
+    runningChecks.get(cwd) ??
+    findOwnCommand(cwd, askAboutCommands).finally(() => runningChecks.delete(cwd))
+  runningChecks.set(cwd, check)
+  const command = await check
+  if (command !== null && !(await isRepositoryTrusted(cwd))) {
+    throw new UntrustedRepositoryError(command)
+  }
+}
+
+/**
+ * For what reads a repository, and runs none of its programs unless the user trusts it. Output beyond
+ * the limit is a failure, since half of it would mislead, unless the caller says its beginning will do.
+ */
+export async function execGit(
+  args: readonly string[],
+  cwd: string,
+  options: GitOptions = {},
+): Promise<GitOutput> {
+  await refuseUntrustedFilters(args, cwd)
+  const mayFetch = commandOf(args) === 'ls-remote' || workspaceTrustStore.isTrusted(cwd)
+  return mayFetch ? readFromGit(args, cwd, options) : readLocally(args, cwd, options)
+}
+
+/** Waits for git however long it takes. */
 export function runGit(
   args: readonly string[],
   cwd: string,
@@ -142,14 +224,21 @@ export function runGit(
   return execGit(args, cwd, { env })
 }
 
-/** For what changes a repository: what it prints, or its hooks do, is for people and of any length. */
-export function changeWithGit(
+/**
+ * For what changes a repository, and so may run hooks. These print any amount, and go on when the
+ * application quits: one may have put the user's edits aside, and is yet to bring them back.
+ */
+export async function changeWithGit(
   args: readonly string[],
   cwd: string,
   input?: string | Uint8Array,
 ): Promise<GitOutput> {
-  const printed = { maxOutputBytes: MAX_PRINTED_BYTES, mayCut: true }
-  return execGit(args, cwd, { ...printed, ...(input !== undefined && { input }) })
+  await refuseUntrustedFilters(args, cwd)
+  const options = { cwd, env: gitEnv(), input, maxOutputBytes: MAX_PRINTED_BYTES }
+  const result = await runWithoutPipes('git', [...args], options).catch(
+    nameWhatIsMissing('Git', cwd),
+  )
+  return outputOf(args, result)
 }
 
 /** Without the line's end alone: the name of a folder may end in a blank. */

@@ -1,20 +1,17 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { lstat, readFile, readlink } from 'node:fs/promises'
 import { gitDiffArgs, UNMERGED_LINE } from '../../shared/git/diff'
-import { quoteGitPath } from '../../shared/git/paths'
 import { type Translate, t, tEnglish } from '../../shared/i18n'
 import type { GitStatusEntry, ShownChanges, Versioned } from '../../shared/types/files'
 import { appLog } from '../base/app-log'
-import { mapWithConcurrency } from '../base/map-with-concurrency'
-import { bytesOfName, nameOf, pathOnDisk, readStatus, statusEntries } from './changed-paths'
+import { LITERAL_PATH, nameOf, readStatus, statusEntries } from './changed-paths'
+import { headerSides, readNewFilePatches } from './new-file-patches'
+import { UntrustedRepositoryError } from './repository-trust'
 import { execGit, isGitUnavailableError, isMissingRepositoryError, lookingGitEnv } from './run-git'
 
 const GIT_OUTPUT_MAX_BUFFER_BYTES = 64 * 1024 * 1024
 export const GIT_TIMEOUT_MS = 10_000
 const SHORT_GIT_TIMEOUT_MS = 5_000
-/** Names from the page are names, not patterns. */
-const LITERAL_PATHSPECS = '--literal-pathspecs'
 const LIST_UNTRACKED = ['ls-files', '--others', '--exclude-standard', '-z']
 const IS_CHECKOUT = ['rev-parse', '--is-inside-work-tree']
 /** Files in conflict are compared with our side; else git writes of them in a form of its own. */
@@ -24,14 +21,6 @@ const UNMERGED_NOTE =
   /\* Unmerged path (?<=(?:^|\n)\* Unmerged path )([^\n]*)\n(diff --git [^\n]*\n)?/g
 const STATUS_UNCHANGED = ' '
 const STATUS_UNTRACKED = '?'
-const FILES_AT_ONCE = 16
-/** The page would take seconds to read a film as lines of text. */
-const MAX_SHOWN_BINARY_BYTES = 1024 * 1024
-/** As far as git itself looks for a zero. */
-const BINARY_PROBE_BYTES = 8000
-
-const FILE_MODE = '100644'
-const SYMLINK_MODE = '120000'
 
 const gitErrorLogged = new Set<string>()
 
@@ -89,11 +78,15 @@ async function orNothing<T>(
   try {
     return await run()
   } catch (error) {
+    if (error instanceof UntrustedRepositoryError) throw error
     if (needsGit && isGitUnavailableError(error) && existsSync(folder)) throw error
     if (isBenignGitError(error) || (await probeGitRepo(folder)) === 'outside') return nothing
     throw describeAndLogGitError(folder, operation, error)
   }
 }
+
+/** Names from the page are names, not patterns. */
+const pathspecOf = (filePath?: string) => (filePath === undefined ? '.' : LITERAL_PATH + filePath)
 
 const versionOf = (text: string) => createHash('sha1').update(text).digest('base64')
 
@@ -133,63 +126,13 @@ export function readGitPrefix(folder: string): Promise<string> {
   )
 }
 
-/** The two names in the header of a patch. */
-const headerSides = (path: Buffer): string[] =>
-  ['a/', 'b/'].map((side) => quoteGitPath(Buffer.concat([Buffer.from(side), path])))
-
-function newFileHeader(path: Buffer, mode: string) {
-  const [oldSide, newSide] = headerSides(path)
-  const text = `diff --git ${oldSide} ${newSide}\nnew file mode ${mode}\nindex 0000000..0000000\n`
-  return { text, newSide }
-}
-
-/** The patch that git would show of a file it doesn't know yet. */
-function buildNewFileDiff(path: Buffer, content: string, mode = FILE_MODE): string {
-  const { text, newSide } = newFileHeader(path, mode)
-  if (!content) return text
-  const isClosed = content.endsWith('\n')
-  const lines = (isClosed ? content.slice(0, -1) : content).split('\n')
-  const body = lines.map((line) => `+${line}\n`).join('')
-  const end = isClosed ? '' : '\\ No newline at end of file\n'
-  return `${text}--- /dev/null\n+++ ${newSide}\n@@ -0,0 +1,${lines.length} @@\n${body}${end}`
-}
-
-function buildBinaryDiff(path: Buffer): string {
-  const { text, newSide } = newFileHeader(path, FILE_MODE)
-  return `${text}Binary files /dev/null and ${newSide} differ\n`
-}
-
 async function readUntrackedDiffs(folder: string, pathspec: string): Promise<string> {
   const [listed, prefix] = await Promise.all([
-    lookFor('latin1', folder, GIT_TIMEOUT_MS, [
-      LITERAL_PATHSPECS,
-      ...LIST_UNTRACKED,
-      '--',
-      pathspec,
-    ]),
+    lookFor('latin1', folder, GIT_TIMEOUT_MS, [...LIST_UNTRACKED, '--', pathspec]),
     readGitPrefix(folder),
   ])
-  let bytesLeft = GIT_OUTPUT_MAX_BUFFER_BYTES
   const names = listed.split('\0').filter(Boolean).map(nameOf)
-  const patches = await mapWithConcurrency(names, FILES_AT_ONCE, async (name) => {
-    const path = pathOnDisk(folder, name)
-    const key = Buffer.concat([Buffer.from(prefix), bytesOfName(name)])
-    try {
-      const stats = await lstat(path)
-      // A link is its target's name. Its target's text may lie anywhere.
-      if (stats.isSymbolicLink()) return buildNewFileDiff(key, await readlink(path), SYMLINK_MODE)
-      if (!stats.isFile()) return null
-      if (stats.size > bytesLeft) return buildBinaryDiff(key)
-      bytesLeft -= stats.size
-      const bytes = await readFile(path)
-      const isLargeBinary =
-        bytes.length > MAX_SHOWN_BINARY_BYTES && bytes.subarray(0, BINARY_PROBE_BYTES).includes(0)
-      return isLargeBinary ? buildBinaryDiff(key) : buildNewFileDiff(key, bytes.toString())
-    } catch {
-      return null
-    }
-  })
-  return patches.filter((patch) => patch !== null).join('\n')
+  return (await readNewFilePatches(folder, prefix, names, GIT_OUTPUT_MAX_BUFFER_BYTES)).join('\n')
 }
 
 /** Git's note stands before the patch that it is about, or alone where our side is still on disk. */
@@ -210,8 +153,8 @@ export function readUnstagedDiff(
   encoding: BufferEncoding = 'utf8',
 ): Promise<string> {
   const read = async () => {
-    const pathspec = filePath ?? '.'
-    const args = [LITERAL_PATHSPECS, ...gitDiffArgs('--no-textconv', AS_PLAIN_DIFF), '--', pathspec]
+    const pathspec = pathspecOf(filePath)
+    const args = [...gitDiffArgs('--no-textconv', AS_PLAIN_DIFF), '--', pathspec]
     const [tracked, untracked] = await Promise.all([
       lookFor(encoding, folder, GIT_TIMEOUT_MS, args),
       readUntrackedDiffs(folder, pathspec),
@@ -229,8 +172,8 @@ export function readStagedDiff(
   ...more: string[]
 ): Promise<string> {
   const read = async () => {
-    const args = [...gitDiffArgs('--cached', '--no-textconv', ...more), '--', filePath ?? '.']
-    const diff = await look(folder, GIT_TIMEOUT_MS, LITERAL_PATHSPECS, ...args)
+    const args = [...gitDiffArgs('--cached', '--no-textconv', ...more), '--', pathspecOf(filePath)]
+    const diff = await look(folder, GIT_TIMEOUT_MS, ...args)
     // Without an index, as in a bare repository, all files would seem to have been deleted.
     const isCheckout = diff && (await look(folder, SHORT_GIT_TIMEOUT_MS, ...IS_CHECKOUT))
     return isCheckout.trim() === 'true' ? diff : ''

@@ -2,15 +2,10 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { readStatus, statusEntries } from './changed-paths'
 import { GIT_OPERATION_MARKERS } from './operation-in-progress'
+import { REMADE_FOLDERS } from './remade-folders'
 import { gitValue, hasCommit, lookingGitEnv, runGit } from './run-git'
 
-/** What packages, builds and tools make again. Only where git ignores it does it count as such. */
-const REMADE_FOLDERS = new Set([
-  ...['node_modules', 'bower_components', '.venv', 'venv', '__pycache__', '.tox', '.nox'],
-  ...['dist', 'build', 'out', 'target', '.next', '.nuxt', '.svelte-kit', '.turbo', '.gradle'],
-  ...['.cache', '.parcel-cache', '.pytest_cache', '.mypy_cache', '.ruff_cache'],
-  ...['coverage', '.nyc_output'],
-])
+/** These, and the folders that are made again, count as such only where git ignores them. */
 const REMADE_FILE = /(^|\/)(\.DS_Store|Thumbs\.db|\.eslintcache|[^/]+\.(pyc|tsbuildinfo))$/
 
 /** A row of commits to pick may also wait between two of them. */
@@ -54,7 +49,10 @@ async function unwatchedEdits(worktree: string): Promise<string[]> {
 async function commitsOnlyHere(worktree: string): Promise<string[]> {
   if (!(await hasCommit(worktree, 'HEAD'))) return []
   const kept = ['--not', '--branches', '--tags', '--remotes']
-  const commits = await look(['log', '--format=%h %s', 'HEAD', ...kept], worktree)
+  const commits = await look(
+    ['log', '--no-show-signature', '--format=%h %s', 'HEAD', ...kept],
+    worktree,
+  )
   return commits.split('\n').filter(Boolean)
 }
 

@@ -96,7 +96,7 @@ export async function discardNewWorktree({
   branch,
 }: NewWorktree): Promise<void> {
   if (existsSync(targetPath)) {
-    await runGit(['worktree', 'remove', '--force', targetPath], sourceCwd)
+    await changeWithGit(['worktree', 'remove', '--force', targetPath], sourceCwd)
   }
   await deleteMergedBranch(sourceCwd, branch)
 }
@@ -108,12 +108,12 @@ export async function removeGitWorktree(repoRoot: string, worktreePath: string):
     const named = losses.slice(0, MAX_NAMED_LOSSES).join(', ')
     throw new Error(`${worktreePath} holds what would be lost: ${named}`)
   }
-  await runGit(['worktree', 'remove', worktreePath], repoRoot).catch((error) => {
+  await changeWithGit(['worktree', 'remove', worktreePath], repoRoot).catch((error) => {
     // Somebody may have removed it in a terminal.
     if (existsSync(worktreePath)) throw error
   })
 }
 
 export async function deleteMergedBranch(repoRoot: string, branch: string): Promise<void> {
-  await runGit(['branch', '-d', branch], repoRoot)
+  await changeWithGit(['branch', '-d', branch], repoRoot)
 }

@@ -8,7 +8,7 @@ const TRUST_FILE_NAME = 'trusted-workspaces.json'
 /** A trust that was withdrawn would else be back after the next start. */
 const RETRY_MS = 30_000
 
-/** The folders whose own allow rules and page scripts the user lets run. */
+/** The folders whose own allow rules, page scripts and git filters the user lets run. */
 export class WorkspaceTrustStore {
   private readonly trusted = new Set<string>()
   private loaded = false
@@ -21,6 +21,11 @@ export class WorkspaceTrustStore {
     if (!folder) return false
     this.load()
     return this.trusted.has(resolve(folder))
+  }
+
+  folders(): string[] {
+    this.load()
+    return [...this.trusted]
   }
 
   async trust(folder: string): Promise<void> {

@@ -15,6 +15,7 @@ import { awaitVellAgentInstalled } from '../agent/install/shipped-release'
 import { agentExtensionPath } from '../agent/resources'
 import { VellRpcManager } from '../agent/run/process-manager'
 import type { FileService } from '../files/file-service'
+import { withWorkspaceRepositories } from '../git/workspace-lock'
 import { workspaceTrustStore } from '../settings/workspace-trust'
 import { LinkedTasks } from './list/linked-tasks'
 import { WorkspaceList } from './list/workspace-list'
@@ -143,7 +144,11 @@ export class WorkspaceManager {
   removeWorkspace(workspaceId: string): Promise<WorkspaceRemoveResult> {
     const known = this.removals.get(workspaceId)
     if (known) return known
-    const removal = this.remove(workspaceId).finally(() => this.removals.delete(workspaceId))
+    const remove = () => this.remove(workspaceId)
+    // No worktree may go from under a running commit or push.
+    const hasCheckouts = this.list.find(workspaceId)?.kind !== 'folder'
+    const work = hasCheckouts ? withWorkspaceRepositories(workspaceId, remove) : remove()
+    const removal = work.finally(() => this.removals.delete(workspaceId))
     this.removals.set(workspaceId, removal)
     return removal
   }

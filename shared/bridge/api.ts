@@ -177,6 +177,7 @@ export const BRIDGE_GROUPS = {
   },
   git: {
     status: IPC_CHANNELS.GIT_CONVEYOR_STATUS,
+    trustRequest: IPC_CHANNELS.GIT_TRUST_REQUEST,
     generateCommitMessage: IPC_CHANNELS.GIT_COMMIT_MESSAGE_GENERATE,
     localBranches: IPC_CHANNELS.GIT_LOCAL_BRANCHES,
     switchBranch: IPC_CHANNELS.GIT_SWITCH_BRANCH,

@@ -121,6 +121,7 @@ export const IPC_CHANNELS = {
   TAG_AUTO_ENSURE: 'tag:auto-ensure',
   TAG_AUTO_REMOVE: 'tag:auto-remove',
   GIT_CONVEYOR_STATUS: 'git:conveyor-status',
+  GIT_TRUST_REQUEST: 'git:trust-request',
   GIT_COMMIT_MESSAGE_GENERATE: 'git:commit-message-generate',
   GIT_LOCAL_BRANCHES: 'git:local-branches',
   GIT_SWITCH_BRANCH: 'git:switch-branch',

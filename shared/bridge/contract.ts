@@ -42,6 +42,7 @@ import type {
 } from '../types/extensions'
 import type {
   AttachmentContent,
+  ChangesPlace,
   FileChangeEvent,
   FileSearchResult,
   FileTreeNode,
@@ -55,6 +56,7 @@ import type {
 } from '../types/files'
 import type {
   BranchChangeResult,
+  BranchTarget,
   CommitMessageRequest,
   CommitMessageSuggestion,
   CommitOptions,
@@ -69,6 +71,7 @@ import type {
   RepoSetDraft,
   ShipRequest,
   ShipResult,
+  TrustRequest,
 } from '../types/git'
 import type { PermissionRule, PermissionScope, WorkspaceRulesStatus } from '../types/permissions'
 import type {
@@ -304,7 +307,8 @@ export interface BridgeRequests {
   'tag:auto-ensure': (sessions: AutoTagCandidate[]) => AutoTagMap
   'tag:auto-remove': (sessionId: string) => void
 
-  'git:conveyor-status': () => GitConveyorStatus
+  'git:conveyor-status': (workspaceId?: string) => GitConveyorStatus
+  'git:trust-request': (workspaceId: string) => TrustRequest | null
   'git:commit-message-generate': (
     target: GitTarget,
     request: CommitMessageRequest,
@@ -312,9 +316,9 @@ export interface BridgeRequests {
   'git:local-branches': () => string[]
   'git:switch-branch': (target: GitTarget, branch: string) => BranchChangeResult
   'git:create-branch': (target: GitTarget, name: string) => BranchChangeResult
-  'git:conveyor-commit': (target: GitTarget, options: CommitOptions) => GitConveyorStatus
-  'git:conveyor-push': (target: GitTarget) => GitConveyorStatus
-  'git:conveyor-create-pr': (target: GitTarget, options: PullRequestOptions) => PullRequestResult
+  'git:conveyor-commit': (target: BranchTarget, options: CommitOptions) => GitConveyorStatus
+  'git:conveyor-push': (target: BranchTarget, destination: string) => GitConveyorStatus
+  'git:conveyor-create-pr': (target: BranchTarget, options: PullRequestOptions) => PullRequestResult
 
   'notes:list': () => Note[]
   'notes:create': (input: NoteInput) => Note
@@ -329,13 +333,17 @@ export interface BridgeRequests {
   'file:write': (path: string, content: string) => { ok: true }
   'file:diff': (filePath?: string) => string
   'file:staged-diff': (filePath?: string) => string
-  'file:shown-changes': (isStaged: boolean, known?: string) => Versioned<ShownChanges>
+  'file:shown-changes': (
+    isStaged: boolean,
+    known?: string,
+    workspaceId?: string,
+  ) => Versioned<ShownChanges> & ChangesPlace
   'file:discard-diff': (target: GitTarget, patches: string[]) => void
   'file:watch-demand': (demanded: boolean) => { watching: boolean }
-  'git:status': () => GitStatusMap
-  'git:status-changes': (known?: string) => Versioned<GitStatusMap>
+  'git:status': (workspaceId?: string) => GitStatusMap
+  'git:status-changes': (known?: string, workspaceId?: string) => Versioned<GitStatusMap>
   'git:branch': () => string | null
-  'git:prefix': () => string
+  'git:prefix': (workspaceId?: string) => string
 
   'system:open-dialog': (options?: OpenDialogOptions) => string | null
   'system:open-attachment-dialog': (options?: OpenDialogOptions) => string[]

@@ -5,11 +5,22 @@ export interface OpenPullRequest {
   url: string
 }
 
-/** What an action is meant for. It is refused once something else is in front of the user. */
+/** What an action is meant for. It is never done anywhere else. */
 export interface GitTarget {
   workspaceId: string
   /** As the status named it. */
   folder: string
+}
+
+/** It is refused as well once another branch is checked out than the one that the user saw. */
+export interface BranchTarget extends GitTarget {
+  branch: string
+}
+
+/** Git would run a program that a repository names, and waits for the user to trust its folder. */
+export interface TrustRequest {
+  folder: string
+  reason: string
 }
 
 export interface GitConveyorStatus {
@@ -29,6 +40,8 @@ export interface GitConveyorStatus {
   aheadOfBase: number | null
   pullRequestRepo: string | null
   openPullRequest: OpenPullRequest | null
+  /** Why no more than the folder and the branch is known until the user trusts the workspace. */
+  untrusted?: string
 }
 
 /** Which changes a commit takes; without `paths` the whole tree. */
@@ -107,6 +120,8 @@ export interface LinkedRepoStatus {
   newFiles: string[]
   pullRequestUrl: string | null
   sourceWasDirty: boolean
+  /** Why its changes are not known. */
+  problem?: { isUntrusted: boolean; text: string }
 }
 
 export interface ShipRequest {
@@ -114,6 +129,8 @@ export interface ShipRequest {
   title: string
   body: string
   newFiles: Record<string, string[]>
+  /** By repository, as the user saw them. */
+  branches?: Record<string, string>
   repos?: string[]
 }
 

@@ -22,6 +22,7 @@ const commit = (page: Page) =>
     const target = {
       workspaceId: (await workspace.getActive())!.id,
       folder: (await git.status()).folder,
+      branch: (await git.status()).branch!,
     }
     await git.commit(target, { message: 'Change' })
   })

@@ -6,6 +6,7 @@ import { createHome } from '../../dev/launch'
 import type { LinkedTaskRepo, Workspace } from '../../shared/types/workspace'
 import { eventually } from '../eventually'
 import { practiceGh, publishOnGithub } from '../gh'
+import { addHook, untilGo } from '../git'
 import { openApp } from './app'
 
 const START_TWICE_TIMEOUT_MS = 150_000
@@ -118,7 +119,15 @@ test(
     gh.fail('pr create --repo acme/api', 'no right to do that')
     await page.getByRole('button', { name: 'Ship all' }).click()
     await page.getByLabel('Commit message').fill('Check out anew')
+    // The user goes to another tab meanwhile, and the outcome waits in this one.
+    addHook(folders[0]!, 'pre-commit', untilGo(folders[0]!))
     await dialog.getByRole('button', { name: 'Ship all' }).click()
+    await page.keyboard.press('ControlOrMeta+Shift+BracketRight')
+    await dialog.waitFor({ state: 'detached' })
+    await page.getByText('Vell running').waitFor()
+    writeFileSync(join(folders[0]!, '.git/go'), '')
+    await page.getByText('Ship all did not complete in New checkout.').waitFor()
+    await projects.getByText('New checkout').click()
     await dialog.getByText('Failed at the pull request step').waitFor()
     await dialog.getByText('no right to do that').waitFor()
     await dialog.getByText('Shipped', { exact: true }).waitFor()

@@ -10,10 +10,11 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { converse } from '../../dev/conversation'
 import { eventually } from '../eventually'
 import { practiceGh, publishOnGithub } from '../gh'
+import { addHook, untilGo } from '../git'
 import { createProject, openApp } from './app'
 import { watchRequests } from './page-requests'
 
@@ -177,19 +178,39 @@ test('a topic is pushed under its own name, and becomes a pull request', async (
   await page.keyboard.press('Control+g')
   await page.getByText('topic · 1 changed').waitFor()
 
-  // Another project comes up while the question is open: nothing is pushed.
+  // Another branch is checked out while the question is open: nothing is pushed.
   await page.keyboard.press('Control+Shift+h')
   await writeMessage('On a topic')
   await page.getByText('Push topic to origin/topic?').waitFor()
-  await page.keyboard.press('Control+Shift+BracketRight')
-  await page.locator('[aria-current="page"]', { hasText: 'other' }).waitFor()
+  git('switch', '--quiet', 'main')
+  git('commit', '--quiet', '--allow-empty', '--message', 'Not for the remote')
   await answer('Push')
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
-  await page.keyboard.press('Control+Shift+BracketLeft')
-  await button('Push').click()
-  await page.getByText('Push topic to origin/topic?').waitFor()
+  await page.getByRole('alert').getByText('no longer topic').waitFor()
   expect(onRemote()).toEqual([`${start} refs/heads/main`])
+  git('switch', '--quiet', 'topic')
 
+  // The user turns to another project during the commit: the push follows, and its failure waits.
+  addHook(folder, 'pre-commit', untilGo(folder))
+  addHook(folder, 'pre-push', 'echo "Not today"; exit 1')
+  write('a.txt', 'newer\n')
+  await page.getByText('topic · 1 changed').waitFor()
+  await button('Commit + Push').click()
+  await writeMessage('Slowly')
+  await page.keyboard.press('ControlOrMeta+Shift+BracketRight')
+  await page.locator('[aria-current="page"]', { hasText: 'other' }).waitFor()
+  await page.getByText('Vell running').waitFor()
+  write('.git/go', '')
+  await page.getByText('Push the branch of project?').waitFor()
+  await answer('Push')
+  await page.getByText('A Git action failed in project.').waitFor()
+  await page.keyboard.press('ControlOrMeta+Shift+BracketLeft')
+  await page
+    .getByRole('alert')
+    .getByText(/saved locally, but Push did not complete/)
+    .waitFor()
+
+  addHook(folder, 'pre-push', 'exit 0')
+  await button('Push').click()
   await answer('Push')
   await page.getByText('Branch pushed.').waitFor()
   const head = git('rev-parse', 'topic')
@@ -266,4 +287,81 @@ test('what is rejected goes back to its staged text, unless it has changed since
   expect(git('diff', '--cached')).toBe(staged)
   await page.getByRole('button', { name: 'Staged', exact: true }).click()
   await page.getByRole('button', { name: /^a\.txt/ }).waitFor()
+})
+
+test('a commit ends without its pane, and its hook without the application', async () => {
+  const { home, folder, git, write, read } = createPublished({ 'a.txt': 'a\n' })
+  write('a.txt', 'staged\n')
+  git('add', '.')
+  write('a.txt', 'not staged\n')
+  const app = await openApp({
+    home,
+    folder,
+    keepHome: true,
+    settings: { openToHomeOnLaunch: false },
+  })
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
+  const { page } = app
+  const { button, message, writeMessage } = controls(page)
+  const pause = `touch .git/reached; ${untilGo(folder)}; rm .git/go .git/reached`
+  const isReached = () => expect(existsSync(join(folder, '.git/reached'))).toBe(true)
+  async function openCommit() {
+    await button('Working').click()
+    await button('Commit').click()
+  }
+  await page.getByText('Vell running').waitFor()
+  await page.keyboard.press('ControlOrMeta+g')
+
+  addHook(folder, 'pre-commit', `${pause}; echo "Mind the gap"; exit 1`)
+  await openCommit()
+  await writeMessage('Partly')
+  await eventually(isReached)
+  await button('Close diff viewer').click()
+  write('.git/go', '')
+  await page.getByText('A Git action failed in project.').waitFor()
+  await page.keyboard.press('ControlOrMeta+g')
+  await page.getByRole('alert').getByText('Mind the gap').waitFor()
+
+  const aside = 'cp a.txt .git/aside; git show :a.txt > a.txt'
+  addHook(folder, 'pre-commit', `${aside}; ${pause}; echo "Checked"; mv .git/aside a.txt`)
+  await openCommit()
+  expect(await message.inputValue()).toBe('Partly')
+  await writeMessage('Partly')
+  await eventually(isReached)
+  await app.end()
+  expect(read('a.txt')).toBe('staged\n')
+  write('.git/go', '')
+  await eventually(() => expect(git('log', '-1', '--format=%s')).toBe('Partly'))
+  expect(read('a.txt')).toBe('not staged\n')
+})
+
+test("a repository's own command runs only once the user trusts it", async () => {
+  const files = { 'a.txt': 'a\n', 'b.txt': 'b\n', '.gitattributes': 'a.txt filter=own\n' }
+  const { home, folder, git, write } = createPublished(files)
+  write('b.txt', 'stashed\n')
+  git('stash', '--quiet')
+  write('b.txt', 'committed\n')
+  git('commit', '--quiet', '--all', '--message', 'Other')
+  expect(() => git('stash', 'pop', '--quiet')).toThrow()
+  write('a.txt', 'c\n')
+  write('new.txt', 'new\n')
+  git('config', 'filter.own.clean', 'touch .git/sprung; cat')
+  const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: true } })
+  const command = page.getByText('configuration: touch .git/sprung; cat')
+  await command.waitFor()
+  expect(await page.getByText('No working tree changes').count()).toBe(0)
+
+  await page.keyboard.press('ControlOrMeta+g')
+  const diff = page.getByRole('region', { name: 'Diff' })
+  await diff.locator(command).waitFor()
+  expect(await page.getByText('Working tree is clean').count()).toBe(0)
+  expect(existsSync(join(folder, '.git/sprung'))).toBe(false)
+  await diff.getByRole('button', { name: 'Trust workspace' }).click()
+  await page.getByText('main · 3 changed').waitFor()
+
+  // A file in conflict does not pass for a new one.
+  await page.keyboard.press('ControlOrMeta+Shift+e')
+  const chip = (name: string) => page.getByRole('treeitem', { name: `${name} U` }).locator('.badge')
+  expect(await chip('new.txt').getAttribute('class')).toContain('success')
+  expect(await chip('b.txt').getAttribute('class')).not.toContain('success')
 })

@@ -8,6 +8,7 @@ import { listChangedPaths } from '../changed-paths'
 import { isFolder } from '../commit-selection'
 import { getGitConveyorStatus } from '../conveyor-status'
 import { inspectGitRepository } from '../repository'
+import { UntrustedRepositoryError } from '../repository-trust'
 import { describeGitFailure, GitCommandError } from '../run-git'
 import {
   createGitWorktree,
@@ -144,8 +145,9 @@ export function readLinkedRepoStatuses(
           newFiles: untracked.filter((path) => !isFolder(path)),
           pullRequestUrl: status.openPullRequest?.url ?? null,
         }
-      } catch {
-        return row
+      } catch (error) {
+        const isUntrusted = error instanceof UntrustedRepositoryError
+        return { ...row, problem: { isUntrusted, text: messageOf(error) } }
       }
     }),
   )

@@ -49,14 +49,15 @@ test('while a task ships, nothing else changes its repositories', async () => {
 
   const shipped = request('linked-task:ship', task.id, SHIP)
   await eventually(() => expect(existsSync(path('reached'))).toBe(true))
-  const target = { workspaceId: task.id, folder: task.path }
+  const target = { workspaceId: task.id, folder: task.path, branch: 'main' }
   const others = [
     () => request('linked-task:ship', task.id, SHIP),
     () => request('linked-task:add-repo', task.id, repo('more', { a: 'a' })),
     () => request('git:switch-branch', target, 'main'),
     () => request('git:create-branch', target, 'other'),
     () => request('git:conveyor-commit', target, { message: 'x' }),
-    () => request('git:conveyor-push', target),
+    () => request('git:conveyor-push', target, 'origin/main'),
+    () => manager.removeWorkspace(task.id),
   ]
   for (const other of others) await expect(other()).rejects.toThrow('Another Git operation')
   write(path(), { go: '' })

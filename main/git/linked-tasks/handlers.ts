@@ -77,7 +77,19 @@ function parseShipRequest(value: unknown): ShipRequest {
     check(isStringArray(paths), 'newFiles must map repository names to string arrays')
     return [name, paths]
   })
-  return { message, title, body, newFiles: Object.fromEntries(newFiles), ...(repos && { repos }) }
+  const { branches = {} } = value
+  check(
+    isRecord(branches) && isStringArray(Object.values(branches)),
+    'branches must map repository names to strings',
+  )
+  return {
+    message,
+    title,
+    body,
+    newFiles: Object.fromEntries(newFiles),
+    branches: branches as Record<string, string>,
+    ...(repos && { repos }),
+  }
 }
 
 export function registerLinkedTaskHandlers({

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ShipRequest } from '../../../shared/types/git'
 import { type PracticeGh, practiceGh, publishOnGithub } from '../../../test/gh'
-import { gitSandbox } from '../../../test/git'
+import { addHook, gitSandbox } from '../../../test/git'
 import { checkoutLinkedTask, readLinkedRepoStatuses } from './checkouts'
 import { withLinkedPullRequests } from './linked-pull-requests'
 import { shipLinkedTask } from './ship'
@@ -125,6 +125,32 @@ test('nothing is committed on the base branch, whatever it is called', async () 
   ])
   expect(heads()).toEqual(before)
   expect(git(clean!, 'status', '--porcelain')).toBe('')
+})
+
+test('a ship lands on no other branch than the one that the user saw', async () => {
+  const repos = await startTask('inPlace', 'topic', 'shared', 'switched', 'meanwhile')
+  const [topic, shared, switched, meanwhile] = repos.map(({ workPath }) => workPath)
+  git(shared!, 'push', '--quiet', 'origin', 'main:develop')
+  git(shared!, 'switch', '--quiet', '--create', 'feature', 'origin/develop')
+  for (const dir of [topic!, switched!, meanwhile!]) {
+    git(dir, 'switch', '--quiet', '--create', 'feature', 'origin/main')
+  }
+  addHook(meanwhile!, 'post-commit', 'git switch --quiet --create other')
+  for (const { workPath } of repos) write(workPath, { a: 'new\n' })
+  const branches = { topic: 'feature', switched: 'earlier' }
+  const { repos: results } = await shipLinkedTask(repos, { ...REQUEST, branches })
+  expect(results).toMatchObject([
+    { failedStep: 'commit', error: expect.stringMatching(/origin\/develop.*--unset-upstream/) },
+    { failedStep: 'commit', error: expect.stringContaining('no longer earlier') },
+    { failedStep: 'push', error: expect.stringContaining('no longer feature') },
+    { name: 'topic', outcome: 'shipped' },
+  ])
+  for (const dir of [shared!, switched!]) expect(git(dir, 'status', '--porcelain')).toBe('M a')
+  expect(gh.pulls()).toMatchObject([{ base: 'main', branch: 'feature' }])
+
+  git(shared!, 'branch', '--unset-upstream')
+  expect(await outcomes(repos, { ...REQUEST, repos: ['shared'] })).toEqual(['shared shipped'])
+  expect(git(shared!, 'log', '--format=%s', 'origin/develop')).toBe('Start')
 })
 
 test('a commit of what is staged alone is told, and the retry takes the rest', async () => {

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { pushDestination } from '../../../shared/git/push-destination'
 import { t } from '../../../shared/i18n'
 import type {
   GitConveyorStatus,
@@ -11,6 +12,7 @@ import type { LinkedTaskRepo } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
 import { findBaseBranch } from '../branch-route'
 import { listChangedPaths } from '../changed-paths'
+import { assertSeenBranch } from '../checkout-state'
 import { commitAll } from '../commit'
 import { getGitConveyorStatus } from '../conveyor-status'
 import { createPullRequest } from '../pull-requests'
@@ -27,17 +29,25 @@ function hasCommitsToShip(
   return baseRef ? head !== baseRef : hasUpstream && ahead > 0
 }
 
-/** The branch that the work is to be merged into. Fails where the work already lies on it. */
+/**
+ * The branch that the work is to be merged into. Fails where a push would land on it, or on another
+ * branch that others may share.
+ */
 async function requireOtherBase(
   cwd: string,
-  { branch, upstreamBranch }: GitConveyorStatus,
+  status: GitConveyorStatus,
 ): Promise<string | undefined> {
+  const { branch, upstreamBranch } = status
   if (!branch) return undefined
   const base = await findBaseBranch(cwd, branch)
   if (!base) throw new Error(t('conveyor.errors.prBaseMissing'))
   // A branch of another name may be set up to be pushed there.
   if (branch === base || upstreamBranch === base) {
     throw new Error(t('repoSets.ship.errors.onBaseBranch', { branch: base }))
+  }
+  if (upstreamBranch !== null && upstreamBranch !== branch) {
+    const upstream = pushDestination(status)
+    throw new Error(t('repoSets.ship.errors.tracksOtherBranch', { branch, upstream }))
   }
   return base
 }
@@ -58,6 +68,10 @@ async function shipRepository(repo: LinkedTaskRepo, request: ShipRequest): Promi
   try {
     let status = await getGitConveyorStatus(workPath, { isFresh: true })
     if (!status.folder) throw new Error(t('repoSets.errors.notGitRepository', { path: workPath }))
+    const { branches = {} } = request
+    assertSeenBranch(status, Object.hasOwn(branches, name) ? branches[name] : undefined)
+    // Hooks take their time, in which the branch may be switched.
+    const seen = { branch: status.branch ?? undefined, destination: pushDestination(status) }
     const selection = await selectNewFiles(workPath, request, name)
     const hasChanges = status.dirtyTrackedFiles > 0 || selection !== null
     let hasActed = false
@@ -70,24 +84,26 @@ async function shipRepository(repo: LinkedTaskRepo, request: ShipRequest): Promi
 
     const base = await requireOtherBase(workPath, status)
     if (hasChanges) {
-      status = await commitAll(workPath, { message: request.message, ...selection })
+      status = await commitAll(workPath, { message: request.message, ...selection }, seen.branch)
       hasActed = true
     }
 
     step = 'push'
+    assertSeenBranch(status, seen.branch)
     const isPushed = status.hasUpstream && status.ahead === 0
     if (!isPushed && hasCommitsToShip(status, repo, hasActed)) {
       if (status.dirtyTrackedFiles > 0) throw new Error(t('repoSets.ship.errors.partlyCommitted'))
-      status = await pushBranch(workPath)
+      status = await pushBranch(workPath, seen)
       hasActed = true
     }
 
     step = 'pullRequest'
+    assertSeenBranch(status, seen.branch)
     const needsPullRequest = !status.openPullRequest && status.branch
     if (!needsPullRequest || !hasCommitsToShip(status, repo, hasActed)) return told()
     if (!status.pullRequestRepo) throw new Error(t('conveyor.errors.prNeedsGitHub'))
     const { title, body } = request
-    const { url } = await createPullRequest(workPath, { title, body, base })
+    const { url } = await createPullRequest(workPath, { title, body, base }, seen.branch)
     return { name, outcome: 'shipped', pullRequestUrl: url }
   } catch (error) {
     const failure = { failedStep: step, error: messageOf(error), pullRequestUrl: null }

@@ -2,7 +2,7 @@ import { mkdir, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '../../../shared/values'
 import { exists } from '../../base/exists'
-import { gitValue, runGit } from '../../git/run-git'
+import { changeWithGit, gitValue } from '../../git/run-git'
 import { createGitWorktree, listGitWorktrees } from '../../git/worktrees'
 import { sanitizeName } from '../folder/places'
 
@@ -24,12 +24,12 @@ async function openWorktree(base: string, teamDir: string, teamId: string, agent
   }
   // Git still lists a folder that was removed by hand. `worktree prune` would also destroy the
   // index and HEAD of every worktree that the user has moved.
-  if (entry) await runGit(['worktree', 'remove', entry.path], root)
+  if (entry) await changeWithGit(['worktree', 'remove', entry.path], root)
   const hasBranch = await gitValue(['rev-parse', '--verify', `refs/heads/${branch}`], root).then(
     () => true,
     () => false,
   )
-  if (hasBranch) await runGit(['worktree', 'add', folder, branch], root)
+  if (hasBranch) await changeWithGit(['worktree', 'add', folder, branch], root)
   else await createGitWorktree({ sourceCwd: root, targetPath: folder, branch })
   return folder
 }

@@ -19,6 +19,7 @@ import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { useGlobalWorkflowOpen } from '../../store/views/visibility'
 import { GitConveyorActions } from '../git/conveyor/conveyor-actions'
+import { TrustOfferOr } from '../git/trust-offer'
 import { useShortcutRequest } from '../git/use-shortcut-request'
 import { DiffFileList } from './diff-file-list'
 import { type DiffFile, diffCommitSelection } from './diff-files'
@@ -64,7 +65,7 @@ function WorkspaceDiff({
   const isVisible = useIsVisible(onClose !== undefined)
   const { isStaged, isSessionOnly } = filter
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
-  const diff = useDiff(isStaged, isVisible)
+  const diff = useDiff(workspaceId, isStaged, isVisible)
   const files = useShownFiles(diff, isSessionOnly)
   const { isBusy: isDiscarding, error: discardError, act } = useAction()
 
@@ -88,6 +89,7 @@ function WorkspaceDiff({
     [files, diff.folder, isStaged, isSessionOnly],
   )
 
+  const isRead = !diff.isLoading && diff.error === null
   const workingOnly = isStaged ? t('diff.discard.workingOnly') : null
   const canDiscardAll =
     !diff.isLoading &&
@@ -102,11 +104,13 @@ function WorkspaceDiff({
     if (diff.isLoading) return <LoaderCircle className="diff-loading spinning" />
     if (diff.error !== null) {
       return (
-        <Message icon={<TriangleAlert />} title={t('diff.loadErrorTitle')} text={diff.error}>
-          <button type="button" onClick={diff.reload}>
-            {t('common.retry')}
-          </button>
-        </Message>
+        <TrustOfferOr workspaceId={workspaceId} error={diff.error}>
+          <Message icon={<TriangleAlert />} title={t('diff.loadErrorTitle')} text={diff.error}>
+            <button type="button" onClick={diff.reload}>
+              {t('common.retry')}
+            </button>
+          </Message>
+        </TrustOfferOr>
       )
     }
     if (files.length > 0) {
@@ -148,9 +152,7 @@ function WorkspaceDiff({
       <header>
         <GitCompare />
         <Heading className="truncate">{t('diff.heading')}</Heading>
-        {!diff.isLoading && (
-          <span className="badge">{t('diff.fileCount', { count: files.length })}</span>
-        )}
+        {isRead && <span className="badge">{t('diff.fileCount', { count: files.length })}</span>}
         <IconButton
           title={t('diff.sessionFilter.description')}
           label={t('diff.sessionFilter.label')}
@@ -180,7 +182,8 @@ function WorkspaceDiff({
         <GitConveyorActions
           workspaceId={workspaceId}
           selection={selection}
-          shortcutActive={isVisible && !diff.isLoading && diff.error === null}
+          shortcutActive={isVisible && isRead}
+          offersTrust={isRead}
           isVisible={isVisible}
           onChanged={diff.refresh}
         >

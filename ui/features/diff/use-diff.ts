@@ -24,21 +24,24 @@ interface DiffState extends LoadedDiff {
 const NOTHING = { files: [], folder: '', gitPrefix: '', isAllStaged: false, error: null }
 
 /** What is unchanged stays the very same, and is not drawn anew. */
-async function readDiff(isStaged: boolean, before: DiffState): Promise<DiffState> {
-  const { files } = window.vellDesktop
-  const [{ version, value }, gitPrefix, { path: folder }] = await Promise.all([
-    files.getShownChanges(isStaged, before.version),
-    files.getGitPrefix(),
-    files.getTree(0),
-  ])
+async function readDiff(
+  workspaceId: string | undefined,
+  isStaged: boolean,
+  before: DiffState,
+): Promise<DiffState> {
+  const { version, value, folder, gitPrefix } = await window.vellDesktop.files.getShownChanges(
+    isStaged,
+    before.version,
+    workspaceId,
+  )
   const isSamePlace = folder === before.folder && gitPrefix === before.gitPrefix
   if (!value && isSamePlace) return before
   const changes = value && { files: parseDiff(value.diff), isAllStaged: value.isAllStaged }
   return { ...before, ...changes, version, folder, gitPrefix, isLoading: false, error: null }
 }
 
-/** The working or the staged changes of the active workspace, kept up to date. */
-export function useDiff(isStaged: boolean, isVisible: boolean) {
+/** The working or the staged changes of a workspace, kept up to date. */
+export function useDiff(workspaceId: string | undefined, isStaged: boolean, isVisible: boolean) {
   const [state, setState] = useState<DiffState>({ ...NOTHING, isLoading: true })
   const latest = useRef(state)
   const loads = useRef(createStaleGuard())
@@ -57,7 +60,7 @@ export function useDiff(isStaged: boolean, isVisible: boolean) {
     const refresh = oneAtATime(async () => {
       const isLatest = loads.current.begin()
       try {
-        const read = await readDiff(showsStaged.current, latest.current)
+        const read = await readDiff(workspaceId, showsStaged.current, latest.current)
         if (isLatest()) show(read)
       } catch (error) {
         if (isLatest()) show({ ...NOTHING, isLoading: false, error: formatIpcError(error) })
@@ -68,7 +71,7 @@ export function useDiff(isStaged: boolean, isVisible: boolean) {
       void refresh()
     }
     return { refresh, reload }
-  }, [isStaged])
+  }, [workspaceId, isStaged])
 
   useEffect(() => {
     reload()

@@ -7,9 +7,13 @@ import type { AppStore } from '../../store/store'
 export const selectWorkspaceKey = ({ activeWorkspace }: AppStore): string | null =>
   activeWorkspace && `${activeWorkspace.id}:${activeWorkspace.path}`
 
-async function readChanges(): Promise<GitStatusMap> {
+async function readChanges(workspaceKey: string): Promise<GitStatusMap> {
   const { files } = window.vellDesktop
-  const [status, prefix] = await Promise.all([files.getGitStatus(), files.getGitPrefix()])
+  const [workspaceId] = workspaceKey.split(':', 1)
+  const [status, prefix] = await Promise.all([
+    files.getGitStatus(workspaceId),
+    files.getGitPrefix(workspaceId),
+  ])
   return Object.fromEntries(
     Object.entries(status)
       .map(([path, entry]) => [workspaceRelativeGitPath(path, prefix), entry] as const)
@@ -17,13 +21,13 @@ async function readChanges(): Promise<GitStatusMap> {
   )
 }
 
-let reader = { workspaceKey: '', read: readChanges }
+let reader: { workspaceKey: string; read: () => Promise<GitStatusMap> } | undefined
 
-/** What git reports of the active workspace's own files, by their path in it. */
+/** What git reports of a workspace's own files, by their path in it. */
 export function readWorkspaceChanges(workspaceKey: string): Promise<GitStatusMap> {
   // A slow repository left behind holds up nobody.
-  if (reader.workspaceKey !== workspaceKey) {
-    reader = { workspaceKey, read: oneAtATime(readChanges) }
+  if (reader?.workspaceKey !== workspaceKey) {
+    reader = { workspaceKey, read: oneAtATime(() => readChanges(workspaceKey)) }
   }
   return reader.read()
 }

@@ -14,6 +14,8 @@ import {
 } from '../composer/pickers/permission-modes'
 import { ChangedFileRows, MAX_CHANGED_FILE_ROWS } from '../files/changed-file-rows'
 import { readWorkspaceChanges, selectWorkspaceKey } from '../files/workspace-changes'
+import { TrustOfferOr } from '../git/trust-offer'
+import { subscribeWorktreeRefresh } from '../git/worktree-refresh'
 
 const STATUS_POLL_MS = 5000
 
@@ -103,20 +105,24 @@ function PendingApprovals() {
 
 function ChangedFiles({ workspaceKey }: { workspaceKey: string | null }) {
   const { t } = useTranslation()
+  const workspaceId = useAppStore((state) => state.activeWorkspace?.id)
   const { changes, error } = useChanges(workspaceKey)
-  const count = Object.keys(changes).length
+  const count = Object.keys(changes ?? {}).length
   const unlisted = count - MAX_CHANGED_FILE_ROWS
   const openDiff = () => useAppStore.getState().setCurrentView('diff')
 
   function renderFiles() {
     if (error !== null) {
       return (
-        <p className="small review-line warning" title={error}>
-          <TriangleAlert />
-          {t('review.gitStatusUnavailable')}
-        </p>
+        <TrustOfferOr workspaceId={workspaceId} error={error}>
+          <p className="small review-line warning" title={error}>
+            <TriangleAlert />
+            {t('review.gitStatusUnavailable')}
+          </p>
+        </TrustOfferOr>
       )
     }
+    if (!changes) return null
     if (count === 0) {
       return <p className="muted small">{t('common.noWorkingTreeChanges')}</p>
     }
@@ -131,7 +137,7 @@ function ChangedFiles({ workspaceKey }: { workspaceKey: string | null }) {
   }
 
   return (
-    <Section heading={t('common.changedFilesHeading')} count={count}>
+    <Section heading={t('common.changedFilesHeading')} count={changes && count}>
       {renderFiles()}
       <button type="button" className="review-open" onClick={openDiff}>
         <GitCompare />
@@ -144,20 +150,20 @@ function ChangedFiles({ workspaceKey }: { workspaceKey: string | null }) {
   )
 }
 
-const NO_CHANGES: { changes: GitStatusMap; error: string | null } = { changes: {}, error: null }
+const UNKNOWN: { changes?: GitStatusMap; error: string | null } = { error: null }
 
 /** Also looks at once when the conversation goes on: then the agent may have changed something. */
 function useChanges(workspaceKey: string | null) {
   const messageCount = useAppStore((state) => state.messages.length)
   const isStreaming = useAppStore((state) => state.isStreaming)
-  const [state, setState] = useState(NO_CHANGES)
+  const [state, setState] = useState(UNKNOWN)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     if (workspaceKey === null) return
     let isWanted = true
-    const show = (news: Partial<typeof NO_CHANGES>) => {
-      if (isWanted) setState({ ...NO_CHANGES, ...news })
+    const show = (news: Partial<typeof UNKNOWN>) => {
+      if (isWanted) setState({ ...UNKNOWN, ...news })
     }
     const load = () =>
       readWorkspaceChanges(workspaceKey).then(
@@ -166,8 +172,10 @@ function useChanges(workspaceKey: string | null) {
       )
     void load()
     const poll = setInterval(load, STATUS_POLL_MS)
+    const unsubscribe = subscribeWorktreeRefresh(load, false)
     return () => {
       isWanted = false
+      unsubscribe()
       clearInterval(poll)
     }
   }, [workspaceKey, messageCount, isStreaming])

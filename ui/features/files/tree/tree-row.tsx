@@ -5,7 +5,7 @@ import { visibleName } from '../../../../shared/text/visible-text'
 const INDENT_PX = 12
 
 const STATUS_KINDS: Record<string, string> = {
-  U: 'success',
+  '?': 'success',
   A: 'success',
   M: 'warning',
   D: 'error',
@@ -68,7 +68,11 @@ export const TreeRowView = memo(function TreeRowView({
         <File />
       )}
       <span className="truncate">{visibleName(name)}</span>
-      {status && <span className={`badge mono ${STATUS_KINDS[status] ?? ''}`}>{status}</span>}
+      {status && (
+        <span className={`badge mono ${STATUS_KINDS[status] ?? ''}`}>
+          {status === '?' ? 'U' : status}
+        </span>
+      )}
     </div>
   )
 })

@@ -33,7 +33,10 @@ test('the tree as lines: open at the top, closed below, and as the user has chan
 test.each([
   ['MM', 'M'],
   [' D', 'D'],
-  ['??', 'U'],
+  ['??', '?'],
+  ['UU', 'U'],
+  ['AA', 'U'],
+  ['DU', 'U'],
   ['AM', 'A'],
   ['R ', 'R'],
 ])('git status %j shows as %s', ([index, worktree], letter) => {

@@ -9,12 +9,12 @@ export interface TreeRow {
   status: string
 }
 
-const UNTRACKED = '?'
+const UNMERGED = /U|AA|DD/
 
-/** What is staged comes before what is not. */
+/** What is staged comes before what is not. Git's "U" is a conflict, and its "?" a new file. */
 export function statusLetter({ index, worktree, isStaged }: GitStatusEntry): string {
-  const letter = isStaged ? index : worktree
-  return letter === UNTRACKED ? 'U' : letter.trim()
+  if (UNMERGED.test(index + worktree)) return 'U'
+  return (isStaged ? index : worktree).trim()
 }
 
 /**

@@ -15,7 +15,7 @@ const NEW_BRANCH_OPTION_VALUE = ':new-branch'
 /** The branch of the active workspace, and the way to another. To be mounted anew for each. */
 export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) {
   const { t } = useTranslation()
-  const { repository, loadError, refresh, dismissLoadError } = useBranches()
+  const { repository, loadError, refresh, dismissLoadError } = useBranches(workspaceId)
   const { isBusy, error, setError, act } = useAction()
   /** While the form for it is open. */
   const [newName, setNewName] = useState<string | null>(null)

@@ -24,7 +24,7 @@ export function followBranches(load: () => Promise<void>): () => void {
 }
 
 /** Keeps itself up to date, also when branches change in a terminal. Null outside a repository. */
-export function useBranches() {
+export function useBranches(workspaceId: string) {
   const [repository, setRepository] = useState<RepositoryBranches | null>(null)
   const { statusError, tellError, dismissError } = useStatusError()
 
@@ -33,7 +33,7 @@ export function useBranches() {
       oneAtATime(async () => {
         const { git } = window.vellDesktop
         try {
-          const [status, local] = await Promise.all([git.status(), git.localBranches()])
+          const [status, local] = await Promise.all([git.status(workspaceId), git.localBranches()])
           const { folder, branch, head } = status
           setRepository(branch || head ? { folder, branch, local } : null)
           tellError({ type: 'succeeded' })
@@ -41,7 +41,7 @@ export function useBranches() {
           tellError({ type: 'failed', message: formatIpcError(failure) })
         }
       }),
-    [tellError],
+    [workspaceId, tellError],
   )
   useEffect(() => followBranches(refresh), [refresh])
 

@@ -12,8 +12,10 @@ import { type ReactNode, useMemo } from 'react'
 import { IconButton } from '../../../controls/icon-button'
 import { useTranslation } from '../../../i18n'
 import { openExternal } from '../../../open-external'
+import { TrustOffer } from '../trust-offer'
 import { useShortcutRequest } from '../use-shortcut-request'
 import { CommitDialog } from './commit-dialog'
+import type { ActionKind } from './progress'
 import { PullRequestDialog } from './pull-request-dialog'
 import {
   type ConveyorSelection,
@@ -23,7 +25,7 @@ import {
   pullRequestBlocker,
   selectionNewFiles,
 } from './rules'
-import { type ActionKind, useConveyor } from './use-conveyor'
+import { useConveyor } from './use-conveyor'
 
 const GITHUB_WEB_ORIGIN = 'https://github.com'
 
@@ -36,6 +38,8 @@ export interface ConveyorActionsProps {
   /** The host answers the key for commit and push. */
   shortcutActive?: boolean
   isVisible?: boolean
+  /** The host has read the changes, and so offers no trust where only the status needs it. */
+  offersTrust?: boolean
   /** After every action, whatever became of it. */
   onChanged: () => void
 }
@@ -155,6 +159,9 @@ export function GitConveyorActions(props: ConveyorActionsProps) {
         )}
       </div>
       <Notice {...notices} />
+      {props.offersTrust && status?.untrusted && (
+        <TrustOffer folder={status.folder} reason={status.untrusted} />
+      )}
       {dialog?.kind === 'commit' && (
         <CommitDialog
           draft={dialog}

@@ -102,31 +102,43 @@ test('a dismissed error stays away while only it repeats', () => {
 })
 
 const COMMIT = {
-  target: { workspaceId: WORKSPACE.id, folder: '/project' },
+  target: { workspaceId: WORKSPACE.id, folder: '/project', branch: 'topic' },
   message: ' Do it ',
   pushAfter: true,
   paths: ['a'],
   newFiles: [],
 }
 
-test('nothing is pushed once another project is shown, and the commit is not denied', async () => {
+test('a commit is pushed for its own folder, also once another project is shown', async () => {
   const { bridge, get, set } = await openStore({
     'git:conveyor-commit': () => ({ ...READY, ahead: 1 }),
     'git:conveyor-push': () => READY,
   })
-  const { commitConveyorChanges, PushAfterCommitError } = await import('./steps')
-  const outcome = commitConveyorChanges(COMMIT).catch((error) => error)
-  await expect.poll(() => get().confirmRequest?.message).toBe('Push topic to origin/topic?')
-  set({ activeWorkspace: { ...WORKSPACE, id: 'w2' } })
+  const { commitConveyorChanges } = await import('./steps')
+  const outcome = commitConveyorChanges(COMMIT)
+  set({ workspaces: [WORKSPACE], activeWorkspace: { ...WORKSPACE, id: 'w2' } })
+  await expect
+    .poll(() => get().confirmRequest)
+    .toMatchObject({
+      title: `Push the branch of ${WORKSPACE.name}?`,
+      message: 'Push topic to origin/topic?',
+      unasked: true,
+    })
   get().resolveConfirm(true)
-  const error = await outcome
-  expect(error).toBeInstanceOf(PushAfterCommitError)
-  expect(error.message).toMatch(/^Commit 01234567 was saved locally, .* workspace changed/)
-  expect(bridge.callsTo('git:conveyor-push')).toEqual([])
+  expect(await outcome).toMatchObject({ isPushed: true })
+  expect(bridge.callsTo('git:conveyor-push')).toEqual([[COMMIT.target, 'origin/topic']])
   expect(bridge.callsTo('git:conveyor-commit')).toEqual([
     [COMMIT.target, { message: 'Do it', paths: ['a'] }],
   ])
   await expect(commitConveyorChanges(COMMIT)).rejects.toThrow('The active workspace changed')
+})
+
+test('nothing is pushed once another branch is checked out, and the commit is not denied', async () => {
+  await openStore({ 'git:conveyor-commit': () => ({ ...READY, branch: 'main' }) })
+  const { commitConveyorChanges, PushAfterCommitError } = await import('./steps')
+  const error = await commitConveyorChanges(COMMIT).catch((failure) => failure)
+  expect(error).toBeInstanceOf(PushAfterCommitError)
+  expect(error.message).toMatch(/^Commit 01234567 was saved locally, .* no longer topic/)
 })
 
 test('a commit that leaves changes behind can not be pushed, and a push may be declined', async () => {

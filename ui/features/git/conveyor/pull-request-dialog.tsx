@@ -1,12 +1,12 @@
 import { useId } from 'react'
-import type { GitTarget } from '../../../../shared/types/git'
+import type { BranchTarget } from '../../../../shared/types/git'
 import { wrapFor } from '../../../controls/long-lines'
 import { useTranslation } from '../../../i18n'
 import type { PullRequestDraft } from './drafts'
 import { GitDialog } from './git-dialog'
 
 export interface PullRequestForm extends PullRequestDraft {
-  target: GitTarget
+  target: BranchTarget
   error: string | null
 }
 

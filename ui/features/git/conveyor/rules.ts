@@ -64,6 +64,7 @@ export function commitButtons(publishAction: PublishAction, hasNewFiles: boolean
 
 /** Why no pull request can be opened now; null when one can. */
 export function pullRequestBlocker(status: GitConveyorStatus | null, t: Translate): string | null {
+  if (status?.untrusted) return status.untrusted
   if (!status?.branch) return t('conveyor.errors.branchRequired')
   const { branch, baseBranch, dirtyTrackedFiles, aheadOfBase, ahead, hasUpstream } = status
   const base = baseBranch ?? ''

@@ -1,56 +1,53 @@
+import { pushDestination } from '../../../../shared/git/push-destination'
 import type {
+  BranchTarget,
   CommitSelectionRequest,
   GitConveyorStatus,
-  GitTarget,
 } from '../../../../shared/types/git'
 import { formatIpcError } from '../../../failures'
 import { t } from '../../../i18n'
 import { useAppStore } from '../../../store'
+import { workspaceName } from '../tell-elsewhere'
 
-const DEFAULT_GIT_REMOTE = 'origin'
 const SHORT_SHA_CHARS = 8
 
 export const shortSha = ({ head }: GitConveyorStatus): string => head.slice(0, SHORT_SHA_CHARS)
 
+const isActive = (workspaceId: string) => useAppStore.getState().activeWorkspace?.id === workspaceId
+
 export function assertWorkspace(workspaceId: string): void {
-  if (useAppStore.getState().activeWorkspace?.id !== workspaceId) {
-    throw new Error(t('conveyor.errors.workspaceChanged'))
-  }
+  if (!isActive(workspaceId)) throw new Error(t('conveyor.errors.workspaceChanged'))
 }
 
-function confirmPush({ branch, pushRemote, upstreamBranch }: GitConveyorStatus): Promise<boolean> {
-  const target = upstreamBranch
-    ? `${pushRemote ?? t('conveyor.pushConfirm.remoteFallback')}/${upstreamBranch}`
-    : `${pushRemote ?? DEFAULT_GIT_REMOTE}/${branch ?? t('conveyor.pushConfirm.branchNameFallback')}`
-  return useAppStore.getState().requestConfirm({
-    title: t('conveyor.pushConfirm.title'),
-    message: t('conveyor.pushConfirm.message', {
-      branch: branch ?? t('conveyor.pushConfirm.currentBranchFallback'),
-      target,
-    }),
+/**
+ * Null when the user doesn't want it after all. After a commit, which may have taken long, the
+ * question may find the user typing, or in another project.
+ */
+export async function pushConveyorBranch(
+  target: BranchTarget,
+  status: GitConveyorStatus,
+  { isFollowUp = false } = {},
+): Promise<GitConveyorStatus | null> {
+  const { workspaceId, branch } = target
+  const destination = pushDestination(status)
+  const isConfirmed = await useAppStore.getState().requestConfirm({
+    title: isActive(workspaceId)
+      ? t('conveyor.pushConfirm.title')
+      : t('conveyor.pushConfirm.titleElsewhere', { name: workspaceName(workspaceId) }),
+    message: t('conveyor.pushConfirm.message', { branch, target: destination }),
     confirmLabel: t('conveyor.push'),
     cancelLabel: t('common.cancel'),
     danger: true,
+    unasked: isFollowUp,
   })
-}
-
-/** Null when the user doesn't want it after all. */
-export async function pushConveyorBranch(
-  target: GitTarget,
-  status: GitConveyorStatus,
-): Promise<GitConveyorStatus | null> {
-  assertWorkspace(target.workspaceId)
-  if (!(await confirmPush(status))) return null
-  // The question may have stood there for long.
-  assertWorkspace(target.workspaceId)
-  return window.vellDesktop.git.push(target)
+  return isConfirmed ? window.vellDesktop.git.push(target, destination) : null
 }
 
 /** The commit was made: whoever asked for it must not ask again. */
 export class PushAfterCommitError extends Error {}
 
 export interface ConveyorCommit {
-  target: GitTarget
+  target: BranchTarget
   message: string
   pushAfter: boolean
   paths?: string[]
@@ -84,8 +81,10 @@ export async function commitConveyorChanges(
   })
   if (!pushAfter) return { status: committed, isPushed: false }
   try {
+    const { branch } = target
+    if (committed.branch !== branch) throw new Error(t('errors.git.branchChanged', { branch }))
     if (committed.dirtyTrackedFiles > 0) throw new Error(t('conveyor.errors.commitBeforePush'))
-    const pushed = await pushConveyorBranch(target, committed)
+    const pushed = await pushConveyorBranch(target, committed, { isFollowUp: true })
     return { status: pushed ?? committed, isPushed: pushed !== null }
   } catch (error) {
     const detail = formatIpcError(error)

@@ -1,11 +1,20 @@
-import { useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { cutText } from '../../../../shared/text/cut-text'
-import type { GitConveyorStatus, GitTarget } from '../../../../shared/types/git'
+import type { GitConveyorStatus } from '../../../../shared/types/git'
 import { formatIpcError } from '../../../failures'
 import { t } from '../../../i18n'
 import { openExternal } from '../../../open-external'
 import { withGitOperation } from '../git-lock'
+import { tellFailureElsewhere } from '../tell-elsewhere'
+import { refreshWorktreeViews } from '../worktree-refresh'
 import { draftsOf, dropDraft, keepDrafts, PULL_REQUEST_BODY_TEMPLATE } from './drafts'
+import {
+  type ActionKind,
+  dropOutcome,
+  type Feedback,
+  type Progress,
+  progressByFolder,
+} from './progress'
 import type { PullRequestForm } from './pull-request-dialog'
 import { type ConveyorSelection, commitContent } from './rules'
 import {
@@ -17,13 +26,11 @@ import {
   shortSha,
 } from './steps'
 import { useConveyorStatus } from './use-conveyor-status'
-import { type Feedback, useNotices } from './use-notices'
+import { useNotices } from './use-notices'
 import { commitScope, type SuggestedMessage } from './use-suggestion'
 
 /** GitHub refuses a longer one. */
 const MAX_TITLE_LENGTH = 256
-
-export type ActionKind = 'commit' | 'commitPush' | 'push' | 'pr'
 
 type Dialog = ({ kind: 'commit' } & CommitDraft) | ({ kind: 'pr' } & PullRequestForm)
 
@@ -36,12 +43,25 @@ interface ConveyorOptions {
 
 /** The way from changed files to a pull request: what can be done now, and doing it. */
 export function useConveyor({ workspaceId, selection, isVisible, onChanged }: ConveyorOptions) {
-  const { status, entries, latest, refresh, statusError, tellError, dismissError } =
-    useConveyorStatus(isVisible)
-  const notices = useNotices(statusError, dismissError)
-  const { setActionError, setFeedback } = notices
-  const [busy, setBusy] = useState<ActionKind | null>(null)
-  const isRunning = useRef(false)
+  const {
+    folder: shownFolder,
+    status,
+    entries,
+    latest,
+    refresh,
+    statusError,
+    tellError,
+    dismissError,
+  } = useConveyorStatus(workspaceId, isVisible)
+  const notices = useNotices(shownFolder, isVisible, statusError, dismissError)
+  const busy = progressByFolder.useValue(shownFolder)?.busy ?? null
+  const isOnScreen = useRef(false)
+  useEffect(() => {
+    isOnScreen.current = isVisible
+    return () => {
+      isOnScreen.current = false
+    }
+  }, [isVisible])
   const [openDialog, setDialog] = useState<Dialog | null>(null)
   const dialog = useMemo(() => {
     if (openDialog?.kind !== 'commit' || status?.folder !== openDialog.target.folder) {
@@ -56,43 +76,49 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     shownSelection.current = selection
   })
 
+  /** Runs to its end whatever becomes of this view, and leaves its outcome with the folder. */
   async function run<Result>(
-    kind: ActionKind,
+    folder: string,
+    busy: ActionKind,
     action: () => Promise<Result>,
-    describe: (result: Result) => Feedback | null,
-    onFailure?: (text: string, error: unknown) => void,
+    describe: (result: Result) => Feedback | undefined,
+    offerRetry?: (text: string, error: unknown) => void,
   ): Promise<void> {
-    if (isRunning.current) return
-    isRunning.current = true
-    setBusy(kind)
-    setActionError(null)
-    setFeedback(null)
+    if (progressByFolder.get(folder)?.busy) return
+    progressByFolder.set(folder, { busy })
     tellError({ type: 'succeeded' })
+    let outcome: Progress
     let afterwards = () => {}
     try {
-      setFeedback(describe(await withGitOperation(action)))
+      outcome = { feedback: describe(await withGitOperation(action)) }
     } catch (error) {
       const text = formatIpcError(error)
-      setActionError(text)
-      afterwards = () => onFailure?.(text, error)
+      outcome = { error: text }
+      afterwards = () => offerRetry?.(text, error)
     }
-    await refresh()
-    isRunning.current = false
-    setBusy(null)
-    afterwards()
-    onChanged()
+    const isWatched = () => isOnScreen.current && latest.current.folder === folder
+    if (isWatched()) await refresh()
+    progressByFolder.set(folder, { ...outcome, wasMissed: !isWatched() || document.hidden })
+    if (isWatched()) {
+      afterwards()
+      onChanged()
+    } else {
+      refreshWorktreeViews()
+      if (outcome.error) tellFailureElsewhere('conveyor.errors.failedElsewhere', workspaceId)
+    }
   }
 
   /** With what is shown now, and the message of an attempt that failed. */
   function openCommit(pushAfter: boolean, failed?: { error: string; newFiles: string[] }): void {
-    setActionError(null)
     const shown = shownSelection.current
     const { status: now, entries: known } = latest.current
     const folder = shown?.folder ?? now?.folder
-    if (!folder || shown?.paths.length === 0) return
+    if (!folder || !now?.branch || shown?.paths.length === 0) return
+    // The dialog tells of a failure from here on.
+    dropOutcome(folder)
     const paths = shown && [...shown.paths]
     const content = {
-      target: { workspaceId, folder },
+      target: { workspaceId, folder, branch: now.branch },
       ...(paths && { paths }),
       ...commitContent(known, paths, failed?.newFiles ?? []),
     }
@@ -112,8 +138,13 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     const { folder } = draft.target
     keepDrafts(folder, { message: draft.message })
     void run(
+      folder,
       draft.pushAfter ? 'commitPush' : 'commit',
-      () => commitConveyorChanges(draft),
+      () =>
+        commitConveyorChanges(draft).catch((error) => {
+          if (error instanceof PushAfterCommitError) dropDraft(folder, 'message', draft.message)
+          throw error
+        }),
       ({ status: after, isPushed }) => {
         dropDraft(folder, 'message', draft.message)
         const sha = shortSha(after)
@@ -123,19 +154,22 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
         return { message: t(key, { sha }), link: null }
       },
       (text, error) => {
-        if (error instanceof PushAfterCommitError) dropDraft(folder, 'message', draft.message)
-        else openCommit(draft.pushAfter, { error: text, newFiles: draft.newFiles })
+        if (error instanceof PushAfterCommitError) return
+        openCommit(draft.pushAfter, { error: text, newFiles: draft.newFiles })
       },
     )
   }
 
   function push(before: GitConveyorStatus): void {
-    const target = { workspaceId, folder: before.folder }
+    const { folder, branch } = before
+    if (!branch) return
+    const target = { workspaceId, folder, branch }
     void run(
+      folder,
       'push',
       () => pushConveyorBranch(target, before),
       (after) => {
-        if (!after) return null
+        if (!after) return undefined
         const count = after.ahead
         const message =
           count > 0
@@ -147,16 +181,17 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
   }
 
   function openPullRequest(now: GitConveyorStatus): void {
-    setActionError(null)
-    const target: GitTarget = { workspaceId, folder: now.folder }
-    const { branch } = now
-    const written = draftsOf(now.folder).pullRequest
+    const { folder, branch } = now
+    if (!branch) return
+    dropOutcome(folder)
+    const target = { workspaceId, folder, branch }
+    const written = draftsOf(folder).pullRequest
     const draft =
       written?.branch === branch
         ? written
         : {
             branch,
-            title: cutText(now.lastCommitMessage ?? branch ?? '', MAX_TITLE_LENGTH),
+            title: cutText(now.lastCommitMessage ?? branch, MAX_TITLE_LENGTH),
             body: PULL_REQUEST_BODY_TEMPLATE,
             base: now.baseBranch ?? '',
           }
@@ -168,6 +203,7 @@ export function useConveyor({ workspaceId, selection, isVisible, onChanged }: Co
     const sent = { branch, title, body, base }
     keepDrafts(target.folder, { pullRequest: sent })
     void run(
+      target.folder,
       'pr',
       () => {
         assertWorkspace(workspaceId)

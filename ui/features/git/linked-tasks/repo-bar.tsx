@@ -9,6 +9,7 @@ import { openExternal } from '../../../open-external'
 import { useAppStore } from '../../../store'
 import { RepoChanges } from './repo-changes'
 import { ShipAllDialog } from './ship-all-dialog'
+import { shipRuns } from './ship-run'
 import { useRepoStatuses } from './use-repo-statuses'
 
 /** The repositories of the linked task in front; one of them is what the panels show. */
@@ -24,6 +25,8 @@ function TaskRepoBar({ workspace }: { workspace: LinkedTaskWorkspace }) {
   const { rows, error, refresh, focus } = useRepoStatuses(id, linkedTask.repos.length)
   const addRepoToLinkedTask = useAppStore((state) => state.addRepoToLinkedTask)
   const [isShipping, setShipping] = useState(false)
+  // One that was begun before the user went to another tab is shown again.
+  const hasRun = shipRuns.useValue(id) !== undefined
 
   return (
     <section className="repo-bar" aria-label={t('repoSets.bar.ariaLabel')}>
@@ -62,13 +65,15 @@ function TaskRepoBar({ workspace }: { workspace: LinkedTaskWorkspace }) {
         <Rocket />
         {t('repoSets.bar.shipAll')}
       </button>
-      {isShipping && (
+      {(isShipping || hasRun) && (
         <ShipAllDialog
           workspaceId={id}
           rows={rows}
           defaultTitle={name}
-          onClose={() => setShipping(false)}
-          onShipped={refresh}
+          onClose={() => {
+            setShipping(false)
+            shipRuns.set(id, undefined)
+          }}
         />
       )}
     </section>

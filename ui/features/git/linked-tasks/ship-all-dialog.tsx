@@ -1,25 +1,18 @@
 import '../git-dialog.css'
 import { LoaderCircle } from 'lucide-react'
 import { useId, useState } from 'react'
-import type { LinkedRepoStatus, ShipResult } from '../../../../shared/types/git'
+import type { LinkedRepoStatus } from '../../../../shared/types/git'
 import { DialogBox, DialogOverlay } from '../../../controls/dialog'
 import { wrapFor } from '../../../controls/long-lines'
-import { useAction } from '../../../controls/use-action'
 import { useTranslation } from '../../../i18n'
 import { PULL_REQUEST_BODY_TEMPLATE } from '../conveyor/drafts'
 import { NewFilesField } from '../new-files-field'
+import { TrustOffer } from '../trust-offer'
 import { ErrorLine } from './error-line'
 import { RepoChanges } from './repo-changes'
-import { failedRepoNames, mergeShipResults } from './ship-results'
+import { failedRepoNames } from './ship-results'
 import { ShipResults } from './ship-results-list'
-
-interface ShipForm {
-  message: string
-  title: string
-  body: string
-  /** Checked ones, by repository. */
-  newFiles: Record<string, string[]>
-}
+import { retryFailed, type ShipForm, shipAll, shipRuns } from './ship-run'
 
 /** One message and one pull request text for every repository of a task, then what became of each. */
 export function ShipAllDialog({
@@ -27,40 +20,24 @@ export function ShipAllDialog({
   rows,
   defaultTitle,
   onClose,
-  onShipped,
 }: {
   workspaceId: string
   rows: LinkedRepoStatus[]
   defaultTitle: string
   onClose: () => void
-  onShipped: () => Promise<void>
 }) {
   const { t } = useTranslation()
-  const [form, setForm] = useState<ShipForm>({
-    message: '',
-    title: defaultTitle,
-    body: PULL_REQUEST_BODY_TEMPLATE,
-    newFiles: {},
-  })
-  const [result, setResult] = useState<ShipResult | null>(null)
-  const { isBusy, error, act } = useAction()
+  const run = shipRuns.useValue(workspaceId)
+  const { isBusy = false, result = null, error = null } = run ?? {}
+  const [form, setForm] = useState<ShipForm>(
+    run?.form ?? {
+      message: '',
+      title: defaultTitle,
+      body: PULL_REQUEST_BODY_TEMPLATE,
+      newFiles: {},
+    },
+  )
   const failed = result ? failedRepoNames(result) : []
-
-  const ship = (repos?: string[]) =>
-    act(async () => {
-      const message = form.message.trim()
-      const title = form.title.trim()
-      if (!message) throw new Error(t('conveyor.errors.commitMessageRequired'))
-      if (!title) throw new Error(t('conveyor.errors.prTitleRequired'))
-      const request = { message, title, body: form.body.trim(), newFiles: form.newFiles }
-      try {
-        const { linkedTask } = window.vellDesktop
-        const answer = await linkedTask.ship(workspaceId, { ...request, ...(repos && { repos }) })
-        setResult((earlier) => (repos && earlier ? mergeShipResults(earlier, answer) : answer))
-      } finally {
-        void onShipped()
-      }
-    })
 
   return (
     <DialogOverlay onBackdrop={() => isBusy || onClose()}>
@@ -76,7 +53,7 @@ export function ShipAllDialog({
           className="git-dialog"
           onSubmit={(event) => {
             event.preventDefault()
-            if (!result) ship()
+            if (!result) shipAll(workspaceId, form, rows)
           }}
         >
           {result ? (
@@ -89,7 +66,7 @@ export function ShipAllDialog({
             {result ? (
               <>
                 {failed.length > 0 && (
-                  <button type="button" disabled={isBusy} onClick={() => ship(failed)}>
+                  <button type="button" disabled={isBusy} onClick={() => retryFailed(workspaceId)}>
                     {isBusy && <LoaderCircle className="spinning" />}
                     {t('repoSets.ship.retry')}
                   </button>
@@ -169,6 +146,9 @@ function ShipFields({
               </span>
               <RepoChanges row={row} />
             </div>
+            {row.problem?.isUntrusted && (
+              <TrustOffer folder={row.workPath} reason={row.problem.text} />
+            )}
             <NewFilesField
               files={row.newFiles}
               chosen={newFiles[row.name] ?? []}

@@ -1,12 +1,19 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type AgentScript, readCommands, scriptEnv } from '../../dev/agent/testing'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
+import {
+  type AgentScript,
+  qorAgent,
+  readCommands,
+  scriptEnv,
+  vellAgent,
+} from '../../dev/agent/testing'
 import type { WorkflowAction } from '../../shared/types/workflows'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { request } from '../../test/requests'
 import { globalRunFolder, writeRun } from '../../test/workflow-runs'
+import { setVellExecutableOverride } from '../agent/find/cli'
 import { followPermissionMode } from '../workspaces/runtimes/permission-mode'
 import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
@@ -78,6 +85,25 @@ test('a stop or a resume reaches the session of the run, or tells why not', asyn
   expect(await outcome('own', 'stop')).toBe('dispatch-failed')
   expect(await outcome('own', 'stop')).toBe('dispatch-failed')
   expect(await outcome('own', 'stop')).toBe('vell-not-running')
+})
+
+test("what Qorvell reports of a stop does not settle the user's own prompt", async () => {
+  setVellExecutableOverride(await qorAgent(sandbox.path('bin')), 'qor')
+  onTestFinished(async () => setVellExecutableOverride(await vellAgent(), 'vell'))
+  const file = sandbox.path('go-on')
+  const turn = [{ reply: {} }, { wait: { file } }, { ordinary: true as const }]
+  const control = [{ reply: {} }, { send: { type: 'prompt_result', status: 'completed' } }]
+  const { runtimeId, sessionId, engine } = await openTab({ on: { prompt: [turn, control] } })
+  const activity = () => manager.getSessionRuntime(runtimeId)?.activity
+  writeRun(runs, 'beside', { status: 'running', sessionId })
+  await manager.promptSessionRuntime(runtimeId, 'list')
+
+  expect(await outcome('beside', 'stop')).toBe('ok')
+  // By this reply the result has been heard.
+  await manager.refreshSessionRuntime(runtimeId)
+  expect([engine, activity()]).toEqual(['qor', null])
+  writeFileSync(file, '')
+  await eventually(() => expect(activity()).toBe('completed'))
 })
 
 test('the setting joins the others, and a damaged file is kept', async () => {

@@ -33,6 +33,7 @@ test.each(['SIGTERM', 'SIGKILL'] as const)(
     })
     // It may have to build first.
     await vi.waitFor(() => expect(output).toContain('Vell-Corvane runs'), { timeout: 90_000 })
+    await eventually(() => expect(output).toContain('It starts in Chinese. For English: 设置'))
     await eventually(() => expect(output).toContain('Vell binary resolution'))
     const started = processesOf(home)
     expect(started.length).toBeGreaterThan(4)

@@ -9,6 +9,7 @@ import { after, availableModels, findModel, THINKING_LEVELS } from './models'
 import { runShell } from './shell'
 import { runSlashCommand, slashCommands } from './slash-commands'
 import { sessionStats } from './stats'
+import { SUBAGENT_COMMANDS } from './subagents/events'
 import type { Frame } from './wire'
 
 type Command = (agent: Agent, frame: Frame) => unknown
@@ -159,11 +160,7 @@ const ENGINE_COMMANDS: Record<Agent['engine'], Record<string, Command>> = {
   qor: {
     branch: fork,
     get_available_commands: listCommands,
-    set_subagent_subscription: () => undefined,
-    get_subagents: () => ({ subagents: [] }),
-    get_subagent_messages: (_agent, frame) => {
-      throw new Error(`No subagent ${frame.subagentId}`)
-    },
+    ...SUBAGENT_COMMANDS,
   },
 }
 

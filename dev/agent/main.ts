@@ -10,6 +10,7 @@ import { loadScript, log, ScriptedAgent, scriptedRun } from './script'
 import type { Engine } from './session-folder'
 import { ABOUT } from './slash-commands'
 import { standInName, voiceOf } from './stand-ins'
+import { interruptSubagents } from './subagents/delegate'
 import { Toolbox } from './toolbox'
 import { exitWhenWritten, type Frame, frameLines, readFrames } from './wire'
 
@@ -32,6 +33,7 @@ async function serve(): Promise<void> {
   const send = (frame: Frame) => process.stdout.write(frameLines(frame, maxFrameBytes))
   const agent = await newAgent(send)
   const scripted = new ScriptedAgent(script ?? {}, agent)
+  if (script?.subagents) interruptSubagents(scriptedRun(script.subagents))
   log('start', { args: process.argv.slice(2), cwd: process.cwd(), engine, env: process.env })
 
   let close = () => agent.close()

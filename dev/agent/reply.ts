@@ -7,6 +7,7 @@ import { readRequest } from './request'
 import sample from './sample.md?raw'
 import { findSkills, skillSteps } from './skills'
 import { ABOUT } from './slash-commands'
+import { delegate } from './subagents/delegate'
 import { answerTeamPrompt, beginTask } from './team'
 
 interface NextStep {
@@ -160,6 +161,15 @@ const SKILLS: Skill[] = [
     pattern: /^plan\s+(\S[\s\S]*)$/i,
     act: async (turn, task) => {
       await planFor(turn, task ?? '')
+      return undefined
+    },
+  },
+  {
+    usage: 'delegate TASK [in background]',
+    does: 'hands a task to two subagents, which the subagents panel shows',
+    pattern: /^delegate\s+(\S[\s\S]*?)(\s+in (?:the )?background)?$/i,
+    act: async (turn, task = '', inBackground) => {
+      await delegate(turn, task, inBackground !== undefined)
       return undefined
     },
   },

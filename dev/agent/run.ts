@@ -22,6 +22,8 @@ export interface ToolCall {
   arguments: Record<string, unknown>
   /** Told beforehand by a script; the tool itself then stays idle. */
   outcome?: ToolOutcome
+  /** Does the work in place of a tool of the toolbox. */
+  perform?(onProgress: (text: string, details?: unknown) => void): Promise<ToolOutcome>
 }
 
 export interface RunContext {
@@ -84,7 +86,7 @@ export class Run {
     const outcomes: ToolOutcome[] = []
     const results: ToolResultMessage[] = []
     for (const [index, block] of blocks.entries()) {
-      const outcome = await this.runTool(block, calls[index]?.outcome)
+      const outcome = await this.runTool(block, calls[index])
       outcomes.push(outcome)
       results.push(this.recordResult(block, outcome))
     }
@@ -176,19 +178,22 @@ export class Run {
     return toolCall
   }
 
-  private async runTool(call: ToolCallBlock, told?: ToolOutcome): Promise<ToolOutcome> {
+  private async runTool(call: ToolCallBlock, asked?: ToolCall): Promise<ToolOutcome> {
     const about = { toolCallId: call.id, toolName: call.name }
     const send = (type: string, fields: object) => this.context.send({ type, ...about, ...fields })
     send('tool_execution_start', { args: call.arguments })
-    const onProgress = (text: string) =>
+    const onProgress = (text: string, details?: unknown) =>
       send('tool_execution_update', {
         args: call.arguments,
-        partialResult: { content: textBlock(text) },
+        partialResult: { content: textBlock(text), details },
       })
     let outcome: ToolOutcome
     try {
       this.signal.throwIfAborted()
-      outcome = told ?? (await this.context.execute(call, this.signal, onProgress))
+      outcome =
+        asked?.outcome ??
+        (await (asked?.perform?.(onProgress) ??
+          this.context.execute(call, this.signal, onProgress)))
     } catch (error) {
       const text = messageOf(error)
       outcome = { text: this.signal.aborted ? 'Stopped by the user' : text, isError: true }

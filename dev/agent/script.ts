@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process'
 import { appendFileSync, existsSync, readFileSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Agent, Respond } from './agent'
+import type { Agent } from './agent'
 import { answerCommand } from './commands'
-import type { ToolCall, ToolOutcome } from './run'
+import type { Run, ToolCall, ToolOutcome } from './run'
 import type { StandInName } from './stand-ins'
 import { exitWhenWritten, type Frame, frameLines } from './wire'
 
@@ -55,6 +55,8 @@ export interface AgentScript {
   print?: RunStep[]
   /** The same for the stand-ins of the council's other members, which ignore `print`. */
   standIns?: Partial<Record<StandInName, RunStep[]>>
+  /** What each subagent of `delegate` does before its last tool. */
+  subagents?: RunStep[]
   /** Goes on living after such an answer. */
   lingers?: boolean
   /** Outlives SIGTERM and the end of its input. */
@@ -122,8 +124,8 @@ async function output(step: OutputStep): Promise<void> {
 }
 
 export const scriptedRun =
-  (steps: RunStep[]): Respond =>
-  async (run) => {
+  (steps: RunStep[]) =>
+  async (run: Run): Promise<void> => {
     for (const step of steps) {
       run.signal.throwIfAborted()
       if ('say' in step) await run.say(step.say)

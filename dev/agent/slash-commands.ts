@@ -1,9 +1,13 @@
 import type { Agent } from './agent'
+import type { Engine } from './session-folder'
 import { findSkills } from './skills'
+import { inspectSubagents } from './subagents/widgets'
 
 interface SlashCommand {
   name: string
   description: string
+  /** Where only one engine has it. */
+  engine?: Engine
   run(agent: Agent, words: string[]): void
 }
 
@@ -18,7 +22,15 @@ const COMMANDS: SlashCommand[] = [
     description: 'Run a workflow ("run tour"), or stop or resume a run',
     run: (agent, words) => agent.workflows.obey(words),
   },
+  {
+    name: 'subagents-inspect-rpc',
+    description: 'Tell the application what a background subagent has done',
+    engine: 'vell',
+    run: inspectSubagents,
+  },
 ]
+
+const commandsOf = (engine: Engine) => COMMANDS.filter((one) => (one.engine ?? engine) === engine)
 
 export const ABOUT =
   'This is the practice agent that ships with a development checkout. No language model stands behind it: it reads, searches and edits the files of the workspace and runs commands when asked in a few plain words. Write "help" to see them.'
@@ -30,14 +42,18 @@ export function slashCommands({ engine, cwd }: Agent) {
     source: 'skill',
     path,
   }))
-  const own = COMMANDS.map(({ name, description }) => ({ name, description, source: 'extension' }))
+  const own = commandsOf(engine).map(({ name, description }) => ({
+    name,
+    description,
+    source: 'extension',
+  }))
   return [...own, ...skills]
 }
 
 /** Whether the prompt was a command that needs no run of the agent. */
 export function runSlashCommand(agent: Agent, text: string): boolean {
   const [first, ...words] = text.trim().split(/\s+/)
-  const command = COMMANDS.find(({ name }) => `/${name}` === first)
+  const command = commandsOf(agent.engine).find(({ name }) => `/${name}` === first)
   command?.run(agent, words)
   return command !== undefined
 }

@@ -13,6 +13,7 @@ import { registerTagHandlers } from '../sessions/tags/tag-handlers'
 import { registerPermissionRulesHandlers } from '../settings/permission-rules-handlers'
 import { registerSettingsHandlers } from '../settings/settings-handlers'
 import { registerVerdaneHandlers } from '../settings/verdane/verdane-handlers'
+import { registerSubagentHandlers } from '../subagents/subagent-handlers'
 import { registerTeamRoleHandlers } from '../teams/line-up/role-handlers'
 import { registerTeamSquadHandlers } from '../teams/line-up/squad-handlers'
 import { startTeamChainRequests } from '../teams/run/chain-requests'
@@ -102,6 +103,7 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
   registerVoiceHandlers,
   registerSystemHandlers,
   registerUpdateHandlers,
+  registerSubagentHandlers,
   registerDiagnosticsHandlers,
   registerWorkflowHandlers,
   ({ workspaceManager }) => spareWorkflowSessions(workspaceManager),

@@ -150,7 +150,7 @@ const watchLog = (page: Page, text: string) =>
     Object.assign(window, { seen })
     let before = 0
     const look = () => {
-      const log = document.querySelector('.teammate-log-body')?.textContent ?? ''
+      const log = document.querySelector('.transcript-body')?.textContent ?? ''
       const count = log.split(wanted).length - 1
       if (count < before) seen.losses++
       seen.most = Math.max(seen.most, count)
@@ -189,7 +189,7 @@ const changesIn = (page: Page, time: number) =>
       if (!changes.every(isTurn)) seen.drawings++
     })
     const whole = { subtree: true, childList: true, characterData: true, attributes: true }
-    for (const shown of document.querySelectorAll('.task-chain, .teammate-log')) {
+    for (const shown of document.querySelectorAll('.task-chain, .transcript')) {
       observer.observe(shown, whole)
     }
     await new Promise((resolve) => setTimeout(resolve, limit))
@@ -246,7 +246,7 @@ test('a team is woken, given work and read along with, also after a restart', as
   await log.getByText('I begin with markdown').waitFor()
   await chain.getByText('1/1 done').waitFor()
   await log.getByTitle('markdown').waitFor()
-  expect(await growTwice(log.locator('.teammate-log-body'))).toBeLessThan(2)
+  expect(await growTwice(log.locator('.transcript-body'))).toBeLessThan(2)
   await eventually(async () => {
     expect(await page.getByText('The team reports:').count()).toBe(2)
   })

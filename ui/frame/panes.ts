@@ -45,6 +45,9 @@ export const CHAT_PANES: { [Name in Pane]?: ComponentType<ChatPanes[Name]> } = {
   team: lazily<Closable>(
     async () => (await import('../features/teams/log/team-member-panel')).TeamMemberPanel,
   ),
+  tasks: lazily<Closable>(
+    async () => (await import('../features/subagents/subagent-panel')).SubagentPanel,
+  ),
   review: lazily(async () => (await import('../features/review/review-rail')).ReviewRail),
   terminal: lazily(async () => (await import('../features/terminal/terminal-panel')).TerminalPanel),
 }

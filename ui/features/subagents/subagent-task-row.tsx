@@ -6,7 +6,7 @@ import { formatSubagentDuration, formatSubagentTokens } from './format'
 
 const ICONS = { running: LoaderCircle, failed: CircleX, stopped: CircleX, done: CircleCheck }
 
-function SubagentStatusIcon({ status }: { status: SubagentStatus }) {
+export function SubagentStatusIcon({ status }: { status: SubagentStatus }) {
   const { t } = useTranslation()
   const Icon = ICONS[status]
   return (

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
+import { tasksFromVellAsyncWidget } from '../../../shared/agent/subagent-widgets'
 import type { SubagentTask } from '../../../shared/types/workflows'
-import { replaceVellAsyncRuns, tasksFromVellAsyncWidget } from './async-runs'
+import { replaceVellAsyncRuns } from './async-runs'
 import { applyQorLifecycle, applyQorProgress, applyQorSubagentList } from './tasks'
 import { applySubagentToolEvent, type SubagentToolEvent } from './tool-tasks'
 

@@ -3,6 +3,7 @@ import {
   asText,
   normalizeSubagentStatus,
   qorTask,
+  settled,
 } from '../../../shared/agent/subagent-tasks'
 import type { SubagentTask } from '../../../shared/types/workflows'
 import { upsertSubagentTask } from './upsert'
@@ -49,6 +50,14 @@ export function applyQorSubagentList(
     const existing = taskWithId(rows, task.id)
     return existing && existing.status !== 'running' ? rows : upsertSubagentTask(rows, task)
   }, kept)
+}
+
+/** Subagents end with the process of their agent. */
+export function stopRunningSubagentTasks(tasks: SubagentTask[]): SubagentTask[] {
+  if (countRunningSubagentTasks(tasks) === 0) return tasks
+  return tasks.map((task) =>
+    task.status === 'running' ? settled({ ...task, status: 'stopped' }) : task,
+  )
 }
 
 const taskWithId = (tasks: SubagentTask[], id: string) => tasks.find((task) => task.id === id)

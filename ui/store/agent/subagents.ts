@@ -19,10 +19,11 @@ export const createSubagentsSlice: Slice<SubagentsSlice> = (set, get) => ({
   selectedSubagentTaskId: null,
   selectSubagentTask: (selectedSubagentTaskId) => set({ selectedSubagentTaskId }),
   setSubagentTaskStatus: (taskId, status) =>
-    set(({ subagentTasks }) => {
+    set((state) => {
+      const { subagentTasks } = state
       const index = subagentTasks.findIndex((task) => task.id === taskId && task.status !== status)
       const task = subagentTasks[index]
-      if (!task) return {}
+      if (!task) return state
       const { currentTool: _ended, ...rest } = task
       return { subagentTasks: subagentTasks.with(index, { ...rest, status }) }
     }),

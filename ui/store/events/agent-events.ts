@@ -1,4 +1,5 @@
 import { isWorking } from '../../../shared/agent/activity'
+import { setsWidget, VELL_INSPECT_WIDGET_KEY } from '../../../shared/agent/subagent-widgets'
 import { promptResultRefusal, reportsNoAgentRun } from '../../../shared/prompts/prompt-outcome'
 import type {
   AgentEvent,
@@ -11,7 +12,11 @@ import { isRecord } from '../../../shared/values'
 import { t } from '../../i18n'
 import { parseAgentMessage, stripAnsi } from '../../model/messages/agent-message'
 import { failureOf } from '../../model/messages/failed-answers'
-import { applyQorLifecycle, applyQorProgress } from '../../model/tasks/tasks'
+import {
+  applyQorLifecycle,
+  applyQorProgress,
+  stopRunningSubagentTasks,
+} from '../../model/tasks/tasks'
 import {
   closeAllRunning,
   closeMostRecentRunning,
@@ -51,6 +56,8 @@ export const createAgentEventsSlice: Slice<AgentEventsSlice> = (set, get) => ({
   handleVellEvent: (event) => {
     // The agent that is being left still reports until main has moved on.
     if (isBetweenSessions()) return
+    // The answer to a question of our own is no sign that the turn goes on.
+    if (setsWidget(event as AgentEvent, VELL_INSPECT_WIDGET_KEY)) return
     noteAgentEvent()
     if (JOINING_EVENTS.has(event.type) && !get().isStreaming) {
       set({ isStreaming: true, reattachedMidTurn: true })
@@ -302,7 +309,10 @@ const HANDLERS = new Map<string, Handler>(
           completeTurn(set, get)
           set({ isStreaming: false, reattachedMidTurn: false })
         }
-        set(({ timelineEvents }) => ({ timelineEvents: closeAllRunning(timelineEvents, 'error') }))
+        set(({ timelineEvents, subagentTasks }) => ({
+          timelineEvents: closeAllRunning(timelineEvents, 'error'),
+          subagentTasks: stopRunningSubagentTasks(subagentTasks),
+        }))
       }
     },
   }),

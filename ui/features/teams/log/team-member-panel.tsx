@@ -1,13 +1,15 @@
-import './log.css'
 import { X } from 'lucide-react'
-import { type ReactNode, useMemo } from 'react'
+import type { ReactNode } from 'react'
 import { Spinning, StreamingBubble } from '../../../chat/live/streaming-bubble'
-import { groupToolMessages } from '../../../chat/model/group-messages'
-import { prepareChatMessages } from '../../../chat/model/prepare-messages'
-import { ChatRows } from '../../../chat/rows/chat-rows'
+import {
+  RefreshFailedNote,
+  TranscriptMessages,
+  TranscriptNote,
+  TranscriptPanel,
+  TranscriptScroller,
+} from '../../../chat/transcript/transcript'
 import { IconButton } from '../../../controls/icon-button'
 import { useTranslation } from '../../../i18n'
-import type { ChatMessage } from '../../../model/messages/types'
 import { useAppStore } from '../../../store'
 import type { TeamTranscriptSelection } from '../../../store/agent/teams'
 import {
@@ -16,7 +18,6 @@ import {
   TeamChainStatusIcon,
   taskStatusOf,
 } from '../chain/task-status'
-import { useStickToEnd } from './use-stick-to-end'
 import { type TeamTranscriptView, useTeammateTranscript } from './use-teammate-transcript'
 
 /** The work of one teammate as a chat to read. */
@@ -29,7 +30,7 @@ export function TeamMemberPanel({ onClose }: { onClose: () => void }) {
   }
   return (
     <Panel onClose={onClose} header={<h2>{t('chat.teamTranscript.title')}</h2>}>
-      <Note>{t('chat.teamTranscript.unavailable')}</Note>
+      <TranscriptNote>{t('chat.teamTranscript.unavailable')}</TranscriptNote>
     </Panel>
   )
 }
@@ -45,23 +46,21 @@ function Panel({
 }) {
   const { t } = useTranslation()
   return (
-    <section className="teammate-log" aria-label={t('chat.teamTranscript.title')}>
-      <header>
-        <IconButton title={t('chat.teamTranscript.close')} onClick={onClose}>
-          <X />
-        </IconButton>
-        {header}
-      </header>
+    <TranscriptPanel
+      label={t('chat.teamTranscript.title')}
+      header={
+        <>
+          <IconButton title={t('chat.teamTranscript.close')} onClick={onClose}>
+            <X />
+          </IconButton>
+          {header}
+        </>
+      }
+    >
       {children}
-    </section>
+    </TranscriptPanel>
   )
 }
-
-const Note = ({ children }: { children: ReactNode }) => (
-  <div role="status" className="teammate-log-note muted">
-    {children}
-  </div>
-)
 
 function TeammateLog({
   selection,
@@ -82,7 +81,6 @@ function TeammateLog({
     isWorking: status === 'in_progress',
     isAlive: member?.status === 'running',
   })
-  const { scroller, content, onScroll } = useStickToEnd()
 
   return (
     <Panel
@@ -94,7 +92,7 @@ function TeammateLog({
           {roleName && roleName !== memberName && (
             <span className="mono small muted truncate">{memberName}</span>
           )}
-          <span className="truncate small teammate-log-subject" title={subject}>
+          <span className="truncate small transcript-subject" title={subject}>
             {subject}
           </span>
           <span className={`small ${CHAIN_STATUS_TEXT_CLASSES[status]}`}>
@@ -103,20 +101,18 @@ function TeammateLog({
         </>
       }
     >
-      <div ref={scroller} className="teammate-log-body" onScroll={onScroll}>
-        <div ref={content}>
-          {hasSession ? (
-            <>
-              <TeamTranscriptBody view={view} isWriting={live !== null} />
-              {live && <StreamingBubble {...live} />}
-            </>
-          ) : (
-            <Note>
-              <Spinning>{t('chat.teamTranscript.waiting')}</Spinning>
-            </Note>
-          )}
-        </div>
-      </div>
+      <TranscriptScroller>
+        {hasSession ? (
+          <>
+            <TeamTranscriptBody view={view} isWriting={live !== null} />
+            {live && <StreamingBubble {...live} />}
+          </>
+        ) : (
+          <TranscriptNote>
+            <Spinning>{t('chat.teamTranscript.waiting')}</Spinning>
+          </TranscriptNote>
+        )}
+      </TranscriptScroller>
     </Panel>
   )
 }
@@ -126,35 +122,25 @@ function TeamTranscriptBody({ view, isWriting }: { view: TeamTranscriptView; isW
   switch (view.kind) {
     case 'loading':
       return (
-        <Note>
+        <TranscriptNote>
           <Spinning>{t('chat.teamTranscript.loading')}</Spinning>
-        </Note>
+        </TranscriptNote>
       )
     case 'unavailable':
-      return <Note>{t('chat.teamTranscript.unavailable')}</Note>
+      return <TranscriptNote>{t('chat.teamTranscript.unavailable')}</TranscriptNote>
     case 'messages':
       return (
         <>
           {view.refreshFailed && (
-            <p role="status" className="notice warning small">
-              {t('chat.teamTranscript.refreshFailed')}
-            </p>
+            <RefreshFailedNote>{t('chat.teamTranscript.refreshFailed')}</RefreshFailedNote>
           )}
-          <TeamTranscriptMessages messages={view.messages} isWriting={isWriting} />
+          <TranscriptMessages
+            messages={view.messages}
+            whenEmpty={
+              !isWriting && <TranscriptNote>{t('chat.teamTranscript.empty')}</TranscriptNote>
+            }
+          />
         </>
       )
   }
-}
-
-function TeamTranscriptMessages({
-  messages,
-  isWriting,
-}: {
-  messages: ChatMessage[]
-  isWriting: boolean
-}) {
-  const { t } = useTranslation()
-  const items = useMemo(() => groupToolMessages(prepareChatMessages(messages), t), [messages, t])
-  if (items.length === 0) return isWriting ? null : <Note>{t('chat.teamTranscript.empty')}</Note>
-  return <ChatRows items={items} />
 }

@@ -330,6 +330,11 @@ export class WorkspaceManager {
     return this.runtimes.kept.hasBackgroundWork(runtimeId)
   }
 
+  /** Marks a tab as working on a task, which is given back if it fails before any run. */
+  awaitSessionTask(runtimeId: string, task: string): void {
+    this.runtimes.awaitTask(runtimeId, task)
+  }
+
   promptSessionRuntime(runtimeId: string, message: string): Promise<string | null> {
     return this.runtimes.prompt(runtimeId, message)
   }

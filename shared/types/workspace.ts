@@ -81,6 +81,8 @@ export interface SessionRuntimeInfo extends VellStatus {
   owesAnswer?: boolean
   active: boolean
   promptRefusal?: string
+  /** A launched task that no run took up, on its way back to the user; told once. */
+  returnedTask?: string
   closed?: true
 }
 

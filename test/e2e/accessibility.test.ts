@@ -19,6 +19,7 @@ const VIEWS: Partial<Record<View, string | RegExp>> = {
   chat: 'Chat',
   sessions: 'Sessions',
   timeline: 'Timeline',
+  'mission-control': 'Mission Control',
   notes: 'Notes',
   packages: 'Packages',
   skills: 'Skills',
@@ -132,6 +133,16 @@ test('every view is fit for a screen reader, and can be read in every theme', {
     await page.keyboard.press(close)
     await page.locator(shown).first().waitFor({ state: 'hidden' })
   }
+  await converse(page, 'delegate the greeting')
+  const subagents = page.getByRole('button', { name: 'Subagents', exact: true })
+  await subagents.click()
+  await page.getByRole('button', { name: 'Finished 2' }).click()
+  await look('subagents')
+  await subagents.click()
+  await page.getByRole('button', { name: 'New task' }).click()
+  await page.getByRole('dialog').waitFor()
+  await look('task launcher')
+  await page.keyboard.press('Escape')
   const history = [{ kind: 'toolResult', text: 'No', toolName: 'read', isError: true }]
   const result = { fine: true, parts: [{ name: 'one', size: 1, notes: null }] }
   const agents = [

@@ -12,6 +12,9 @@ export const PAGE_DIALOGS: { [Name in PageDialog]?: ComponentType } = {
   'linked-task-dialog': lazily(
     async () => (await import('../features/git/linked-tasks/linked-task-dialog')).LinkedTaskDialog,
   ),
+  'task-launcher': lazily(
+    async () => (await import('../features/mission-control/task-launcher')).TaskLauncher,
+  ),
   confirm: lazily(async () => (await import('./app-confirm-dialog')).AppConfirmDialog),
   'note-picker': lazily(async () => (await import('../features/notes/note-picker')).NotePicker),
   'command-palette': lazily(

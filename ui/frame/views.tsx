@@ -19,5 +19,8 @@ export const VIEWS: Partial<Record<View, ComponentType>> = {
     async () => (await import('../features/diagnostics/diagnostics-panel')).DiagnosticsPanel,
   ),
   team: lazily(async () => (await import('./team/team-panel')).TeamPanel),
+  'mission-control': lazily(
+    async () => (await import('../features/mission-control/mission-control')).MissionControl,
+  ),
   notes: lazily(async () => (await import('../features/notes/notes-panel')).NotesPanel),
 }

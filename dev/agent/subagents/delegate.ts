@@ -23,7 +23,7 @@ function recruit(agent: Agent, task: string): Subagent[] {
     await midway?.(run)
     await run.call(finder, { pattern: '*.md' })
     await run.say(
-      isError ? 'I was not able to list the files.' : `My list has ${countLines(text)} lines.`,
+      isError ? 'I was not able to list the files.' : `Lines in my list: ${countLines(text)}.`,
     )
   }
   const reviewer: Work = async (run) => {

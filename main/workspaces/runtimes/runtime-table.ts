@@ -11,6 +11,8 @@ export interface SessionRuntimeEntry {
   agentRunStarts: number
   /** The count of runs when a task prompt was sent whose outcome the engine reports by itself. */
   runlessPromptRuns: number | null
+  /** The task that the tab was launched with, until its agent has taken it up. */
+  waitingTask: string | null
   /** Grows at every stop, so that a start that still waits knows it is no longer wanted. */
   stops: number
   /** Starts under way, also while they still wait for what the agent needs. */
@@ -48,6 +50,7 @@ export class RuntimeTable {
       appCreated: sessionPath === null,
       agentRunStarts: 0,
       runlessPromptRuns: null,
+      waitingTask: null,
       stops: 0,
       startsInFlight: 0,
       permissionMode: null,
@@ -132,7 +135,9 @@ export class RuntimeTable {
 
   push(entry: SessionRuntimeEntry): SessionRuntimeInfo {
     entry.info = this.snapshot(entry)
-    this.announce(entry.info)
+    const returnedTask = entry.info.activity === 'failed' ? entry.waitingTask : null
+    if (returnedTask !== null || entry.info.activity === 'completed') entry.waitingTask = null
+    this.announce(returnedTask === null ? entry.info : { ...entry.info, returnedTask })
     return entry.info
   }
 

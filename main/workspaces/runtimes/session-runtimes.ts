@@ -303,6 +303,12 @@ export class SessionRuntimes {
     return closed
   }
 
+  awaitTask(runtimeId: string, task: string): void {
+    const entry = this.require(runtimeId)
+    entry.waitingTask = task
+    this.table.setActivity(entry, 'working')
+  }
+
   prompt(runtimeId: string, message: string): Promise<string | null> {
     return sendTaskPrompt(this.table, this.require(runtimeId), message)
   }

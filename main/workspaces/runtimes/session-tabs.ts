@@ -37,7 +37,7 @@ export class SessionTabs {
     check(this.manager.getWorkspace(workspaceId), t('errors.workspace.notFoundPlain'))
     const created = this.manager.createNewSessionRuntime(workspaceId)
     const { runtimeId } = created
-    this.manager.setSessionRuntimeActivity(runtimeId, 'working')
+    this.manager.awaitSessionTask(runtimeId, prompt)
     this.start(created)
       .then(() => this.manager.promptSessionRuntime(runtimeId, prompt))
       .catch(() => this.manager.setSessionRuntimeActivity(runtimeId, 'failed'))

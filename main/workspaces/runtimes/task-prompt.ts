@@ -87,6 +87,7 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
   on('owing-change', () => table.push(entry))
   on('agent_start', () => {
     entry.agentRunStarts++
+    entry.waitingTask = null
     const { promptRefusal: _, ...info } = entry.info
     entry.info = info
     table.setActivity(entry, 'working')

@@ -40,6 +40,9 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
     returnQueuedOfClosed(get, runtime)
     return
   }
+  if (runtime.returnedTask !== undefined) {
+    get().returnToComposer(runtime.workspaceId, { text: runtime.returnedTask, attachments: [] })
+  }
   const before = get()
   const known = before.sessionRuntimes[runtimeId]
   const hasNewRefusal =

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { buildPlanningPrompt } from '../../../shared/prompts/planning-prompt'
 import { shortenText } from '../../../shared/text/shortened-text'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
@@ -608,10 +608,17 @@ test('a prompt of which the page shows the beginning is edited and sent again wh
 })
 
 describe('a task that was launched', () => {
+  const task = (workspaceId: string, isolated: boolean) => ({
+    workspaceId,
+    prompt: 'go',
+    isolated,
+    onFailure: vi.fn(),
+  })
+
   test('is shown once its agent runs, also when that has no file yet', async () => {
     const begun = runtime('new', { sessionPath: null, status: 'starting' })
     const { get, contents } = await openStore({ 'session:launch-task': () => begun })
-    expect(await get().launchTask({ workspaceId: 'w1', prompt: 'go', isolated: false })).toBe(true)
+    expect(await get().launchTask(task('w1', false))).toBe(true)
     expect(get().sessionLoading).toBe(true)
     get().handleSessionRuntime({ ...begun, status: 'running', activity: 'working' })
     await eventually(() => expect(get().sessionLoading).toBe(false))
@@ -630,8 +637,40 @@ describe('a task that was launched', () => {
       },
     })
     set({ workspaces: [WORKSPACE, place('w2')] })
-    expect(await get().launchTask({ workspaceId: 'w2', prompt: 'go', isolated: true })).toBe(false)
+    const launch = task('w2', true)
+    expect(await get().launchTask(launch)).toBe(false)
     expect(get()).toMatchObject({ activeWorkspace: { id: 'w2' }, sessionLoading: false })
+    expect(launch.onFailure.mock.calls).toEqual([[expect.stringContaining('gone')]])
+  })
+
+  test('makes no worktree when the user keeps unsaved edits', async () => {
+    const { get, set, bridge } = await openStore()
+    set({ editorDirty: true })
+    const launched = get().launchTask(task('w1', true))
+    get().resolveConfirm(false)
+    expect(await launched).toBe(false)
+    expect(bridge.callsTo('workspace:create-tab')).toEqual([])
+  })
+
+  test('goes to its own worktree and counts as launched, wherever the user has gone meanwhile', async () => {
+    const place = (id: string) => ({ ...WORKSPACE, id, path: `/${id}` })
+    const [createTab, created] = held(place('tree'))
+    const [launchTask, begun] = held(runtime('new', { workspaceId: 'tree' }))
+    const { get, bridge, settle } = await openStore({
+      'workspace:create-tab': createTab,
+      'workspace:set-active': place,
+      'session:launch-task': launchTask,
+    })
+    const launched = get().launchTask(task('w1', true))
+    for (const goOn of [created, begun]) {
+      await settle()
+      await get().activateWorkspace('other', { awaitingSession: true })
+      goOn()
+    }
+    expect(await launched).toBe(true)
+    expect(bridge.callsTo('workspace:create-tab')).toMatchObject([[{ sourceWorkspaceId: 'w1' }]])
+    expect(bridge.callsTo('session:launch-task')).toEqual([[{ workspaceId: 'tree', prompt: 'go' }]])
+    expect(get().activeWorkspace?.id).toBe('other')
   })
 })
 

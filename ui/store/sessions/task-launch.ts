@@ -1,7 +1,7 @@
 import { cutText } from '../../../shared/text/cut-text'
 import { formatIpcError } from '../../failures'
 import { t } from '../../i18n'
-import { addFailure, addNotice } from '../chat/messages'
+import { addNotice } from '../chat/messages'
 import { scheduleSessionListRefresh } from '../shown/list'
 import { beginNavigation, whileMainMoves } from '../shown/navigation'
 import type { GetStore, SetStore } from '../store'
@@ -15,20 +15,26 @@ export interface TaskLaunch {
   prompt: string
   /** In a git worktree of its own. */
   isolated: boolean
+  /** Is told why it could not be launched; not when the user has called it off. */
+  onFailure: (text: string) => void
 }
 
 export async function launchTask(
   set: SetStore,
   get: GetStore,
-  { workspaceId, prompt: typed, isolated }: TaskLaunch,
+  { workspaceId, prompt: typed, isolated, onFailure }: TaskLaunch,
 ): Promise<boolean> {
   const prompt = typed.trim()
   if (!prompt) return false
+  // Before there is a worktree, which declining would leave behind.
+  if (isolated && !(await get().confirmDiscardEditorChanges())) return false
+  const enter = (id: string) =>
+    get().activateWorkspace(id, { awaitingSession: true, skipDirtyConfirm: isolated, onFailure })
   let isCurrent = () => true
   try {
-    if (!(await get().activateWorkspace(workspaceId, { awaitingSession: true }))) return false
+    if (!(await enter(workspaceId))) return false
     const worktree = isolated ? await openWorktree(get, workspaceId, prompt) : null
-    if (worktree && !(await get().activateWorkspace(worktree.id, { awaitingSession: true }))) {
+    if (worktree && !(await enter(worktree.id))) {
       resumeLoading(set, get)
       return false
     }
@@ -36,16 +42,15 @@ export async function launchTask(
     const runtime = await whileMainMoves(
       window.vellDesktop.session.launchTask({ workspaceId: worktree?.id ?? workspaceId, prompt }),
     )
-    if (!isCurrent()) return false
+    // It runs all the same, and must not be launched a second time.
+    if (!isCurrent()) return true
     showNewSession(set, runtime, { sessionLoading: true })
     if (worktree?.isReused) addNotice(get, t('store.messages.reusedWorktree'))
     scheduleSessionListRefresh(get)
     return true
   } catch (error) {
-    if (isCurrent()) {
-      addFailure(get, t('store.messages.taskLaunchError', { detail: formatIpcError(error) }))
-      resumeLoading(set, get)
-    }
+    onFailure(t('store.messages.taskLaunchError', { detail: formatIpcError(error) }))
+    if (isCurrent()) resumeLoading(set, get)
     return false
   }
 }

@@ -15,9 +15,9 @@ export type Pane =
 export type PageDialog =
   | 'extension-ui'
   | 'linked-task-dialog'
+  | 'task-launcher'
   | 'confirm'
   | 'note-picker'
-  | 'task-launcher'
   | 'command-palette'
 
 export type Place =

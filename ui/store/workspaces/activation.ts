@@ -16,6 +16,8 @@ export interface ActivationOptions {
   /** The caller switches to a session right after. */
   awaitingSession?: boolean
   skipDirtyConfirm?: boolean
+  /** Takes the words for a failure in place of the chat, which a dialog may cover. */
+  onFailure?: (text: string) => void
 }
 
 /** The agent of a workspace that is entered, and the file beside its chat. */
@@ -34,7 +36,11 @@ export async function showWorkspace(
   set: SetStore,
   get: GetStore,
   id: string,
-  { awaitingSession = false, skipDirtyConfirm = false }: ActivationOptions = {},
+  {
+    awaitingSession = false,
+    skipDirtyConfirm = false,
+    onFailure = (text) => addFailure(get, text),
+  }: ActivationOptions = {},
 ): Promise<boolean> {
   const { activeWorkspace, awaitedWorkspaceId } = get()
   if (activeWorkspace?.id === id && awaitedWorkspaceId === null) return true
@@ -67,7 +73,7 @@ export async function showWorkspace(
     // First, while the composer still stands there: on leaving it saves its text over any other.
     if (isLatest() || get().awaitedWorkspaceId !== id) returnQueuedFor(get, id)
     if (isLatest()) set({ awaitedWorkspaceId: null })
-    addFailure(get, t('store.messages.switchWorkspaceError', { detail: formatIpcError(error) }))
+    onFailure(t('store.messages.switchWorkspaceError', { detail: formatIpcError(error) }))
     return false
   }
 }

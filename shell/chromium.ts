@@ -75,7 +75,7 @@ function withUnicodeNames(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 const ENABLE_FEATURES = '--enable-features='
 
 /** Of a switch that is given twice only the last counts: ours and the application's become one. */
-function joinFeatures(switches: string[]): string[] {
+export function joinFeatures(switches: string[]): string[] {
   const lists = switches.filter((one) => one.startsWith(ENABLE_FEATURES))
   const features = lists.map((list) => list.slice(ENABLE_FEATURES.length)).join(',')
   return [...switches.filter((one) => !lists.includes(one)), ENABLE_FEATURES + features]

@@ -1,5 +1,4 @@
 import { getVellCli, setVellExecutableOverride } from '../agent/find/cli'
-import { refuseUnhandled } from '../base/handle'
 import { registerCouncilHandlers } from '../council/council-handlers'
 import { registerModelHandlers, registerModelsConfigHandlers } from '../extensions/models'
 import { registerPackageHandlers } from '../extensions/packages/package-handlers'
@@ -48,7 +47,7 @@ export interface AppControls {
   iconPath: string
 }
 
-/** One entry a handler group. Who isn't listed yet has its requests refused as not available. */
+/** One entry a handler group. */
 const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = [
   registerVellHandlers,
   (services) => registerSessionHandlers({ ...services, tabs: services.sessionTabs }),
@@ -133,5 +132,4 @@ export function registerIpcHandlers(services: Services, controls: AppControls): 
   })
   wireExtensionUiIpc({ router, workspaceManager, broadcast })
   workspaceManager.onFileChange((change) => broadcast('event:file-change', change))
-  refuseUnhandled()
 }

@@ -2,7 +2,7 @@ import { pathToFileURL } from 'node:url'
 import { ipcMain } from 'electron'
 import { expect, test } from 'vitest'
 import { CodedError, readBridgeError } from '../../shared/bridge/coded-error'
-import { handle, holdRequests, refuseUnhandled } from './handle'
+import { handle, holdRequests } from './handle'
 import { pageSource } from './trusted-sender'
 
 /** The request as the shell hands it over, which only the shell itself can start. */
@@ -51,19 +51,15 @@ test('held requests wait, others go on', async () => {
   expect(answered).toEqual(['workspace:list', 'notes:list', 'notes:list'])
 })
 
-test('our page gets an answer, a stranger none, and nothing is made up', async () => {
+test('our page gets an answer, a stranger none', async () => {
   const asked: unknown[] = []
   handle('skills:read', (path) => {
     asked.push(path)
     return 'text'
   })
-  refuseUnhandled()
   expect(await request('skills:read', ownPage, '/a')).toBe('text')
   for (const stranger of ['https://example.org/', null]) {
-    for (const channel of ['skills:read', 'skills:list']) {
-      await expect(request(channel, stranger, '/b')).rejects.toThrow('Unauthorized IPC sender')
-    }
+    await expect(request('skills:read', stranger, '/b')).rejects.toThrow('Unauthorized IPC sender')
   }
-  await expect(request('skills:list', ownPage)).rejects.toThrow('Not available: skills:list')
   expect(asked).toEqual(['/a'])
 })

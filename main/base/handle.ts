@@ -1,5 +1,4 @@
 import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from 'electron'
-import { IPC_CHANNELS } from '../../shared/bridge/channels'
 import { CodedError } from '../../shared/bridge/coded-error'
 import type {
   BridgeMessages,
@@ -12,7 +11,6 @@ import type {
 import { messageOf } from '../../shared/values'
 import { assertTrustedSender } from './trusted-sender'
 
-const handled = new Set<string>()
 let hold: { until: Promise<unknown>; except: string[] } | undefined
 
 /** Lets requests wait until then, save on the given channels. */
@@ -42,7 +40,6 @@ export function handleWithEvent<C extends RequestChannel>(
     ...args: RequestArgs<C>
   ) => RequestResult<C> | Promise<RequestResult<C>>,
 ): void {
-  handled.add(channel)
   ipcMain.handle(channel, async (event, ...args) => {
     assertTrustedSender(event)
     if (hold && !hold.except.includes(channel)) await hold.until
@@ -61,7 +58,6 @@ export const failure = (error: unknown) => ({ ok: false as const, error: message
 
 /** Takes messages that have no answer; one from a stranger is dropped. */
 export function receive<C extends MessageChannel>(channel: C, fn: BridgeMessages[C]): void {
-  handled.add(channel)
   ipcMain.on(channel, (event, ...args) => {
     try {
       assertTrustedSender(event)
@@ -70,17 +66,6 @@ export function receive<C extends MessageChannel>(channel: C, fn: BridgeMessages
     }
     ;(fn as (...values: unknown[]) => void)(...args)
   })
-}
-
-/** Gives every request that nobody answers a plain failure. */
-export function refuseUnhandled(): void {
-  for (const channel of Object.values(IPC_CHANNELS)) {
-    if (handled.has(channel) || channel.startsWith('event:')) continue
-    ipcMain.handle(channel, (event) => {
-      assertTrustedSender(event)
-      throw new Error(`Not available: ${channel}`)
-    })
-  }
 }
 
 /** Sends a push to every open window. */

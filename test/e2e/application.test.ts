@@ -18,9 +18,11 @@ import { pathToFileURL } from 'node:url'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { type AgentScript, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
+import { IPC_CHANNELS } from '../../shared/bridge/channels'
 import { eventually } from '../eventually'
 import { environmentOf } from '../processes'
 import { type App, createProject, openApp } from './app'
+import { answersOf } from './main-bridge'
 
 const readSettings = ({ dataDir }: App) =>
   JSON.parse(readFileSync(join(dataDir, 'settings.json'), 'utf8'))
@@ -153,6 +155,18 @@ test('the page has no Node and runs no foreign script; another origin gets no an
   await expect(answer).rejects.toThrow('Unauthorized IPC sender')
 })
 
+test('every request of the contract has a handler, which checks who asks', async () => {
+  const app = await openApp()
+  await app.page.goto('data:text/html,stranger')
+  const ask = answersOf(app) as unknown as Record<string, () => Promise<unknown>>
+  const requests = Object.values(IPC_CHANNELS).filter(
+    (channel) => !channel.startsWith('event:') && channel !== IPC_CHANNELS.UI_EDITOR_DIRTY_SET,
+  )
+  for (const channel of requests) {
+    await expect(ask[channel]!(), channel).rejects.toThrow('Unauthorized IPC sender')
+  }
+})
+
 test('the language setting changes the page and what the main process says', async () => {
   const { page } = await openApp({ env: { VELL_DESKTOP_PSEUDO_LANGUAGE: '1' } })
   const language = () => page.locator('html').getAttribute('lang')
@@ -173,7 +187,7 @@ test('a reload, a close and a quit with an unsaved edit ask first', async () => 
   // Without a listener Playwright would answer for the application.
   app.page.on('dialog', () => {})
   await app.page.evaluate(() => document.body.setAttribute('data-kept', ''))
-  await app.page.keyboard.press('Control+r')
+  await app.page.keyboard.press('ControlOrMeta+r')
   await app.answer('Keep editing')
   // One that leads nowhere takes no edit along.
   const refused = app.page.waitForEvent('requestfailed')

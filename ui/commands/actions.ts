@@ -6,7 +6,6 @@ import { useAppStore } from '../store'
 import { selectAgentLabel } from '../store/labels'
 import { sessionTabToClose } from '../store/sessions/tabs'
 import type { AppStore } from '../store/store'
-import { isOffered } from '../store/views/offered'
 import {
   beginSession,
   goToProject,
@@ -48,7 +47,6 @@ const ACTIONS: Action[] = [
     label: 'settings.shortcuts.modelSelector',
     command: 'model',
     description: 'commands.model.description',
-    isAvailable: () => isOffered('model-picker'),
     run: (state) => {
       showChat(state)
       state.requestModelSelectorOpen()
@@ -76,21 +74,18 @@ const ACTIONS: Action[] = [
     name: 'task',
     label: 'commands.task.description',
     command: 'task',
-    isAvailable: () => isOffered('task-launcher'),
     run: (state) => state.setTaskLauncherOpen(true),
   },
   {
     name: 'linkedTask',
     label: 'commands.linkedTask.description',
     command: 'linked-task',
-    isAvailable: () => isOffered('linked-task-dialog'),
     run: (state) => state.setLinkedTaskDialog({ view: 'start' }),
   },
   {
     name: 'newRepoSet',
     label: 'commands.newRepoSet.description',
     command: 'new-repo-set',
-    isAvailable: () => isOffered('linked-task-dialog'),
     run: (state) => state.setLinkedTaskDialog({ view: 'edit', setId: null }),
   },
   {
@@ -104,14 +99,12 @@ const ACTIONS: Action[] = [
     name: 'resume',
     label: 'commands.resume.description',
     command: 'resume',
-    isAvailable: () => isOffered('sessions'),
     run: (state) => state.setCurrentView('sessions'),
   },
   {
     name: 'fork',
     label: 'commands.fork.description',
     command: 'fork',
-    isAvailable: () => isOffered('timeline'),
     run: (state) => state.setCurrentView('timeline'),
   },
   {
@@ -120,7 +113,6 @@ const ACTIONS: Action[] = [
     command: 'settings',
     description: 'commands.settings.description',
     menu: ['menu:new-workspace'],
-    isAvailable: () => isOffered('settings'),
     run: (state) => state.setCurrentView('settings'),
   },
   {
@@ -131,25 +123,21 @@ const ACTIONS: Action[] = [
   {
     name: 'files',
     label: 'chat.toolbar.fileTree',
-    isAvailable: () => isOffered('pane:files'),
     run: (state) => toggleSidePanel(state, 'files'),
   },
   {
     name: 'diff',
     label: 'chat.toolbar.diffViewer',
-    isAvailable: () => isOffered('pane:diff'),
     run: (state) => toggleSidePanel(state, 'diff'),
   },
   {
     name: 'terminal',
     label: 'chat.toolbar.terminal',
-    isAvailable: () => isOffered('pane:terminal'),
     run: (state) => toggleChatPart(state, state.terminalOpen, state.toggleTerminal),
   },
   {
     name: 'review',
     label: 'chat.toolbar.reviewPanel',
-    isAvailable: () => isOffered('pane:review'),
     run: (state) => toggleChatPart(state, state.reviewOpen, state.toggleReview),
   },
   {
@@ -188,7 +176,6 @@ const ACTIONS: Action[] = [
   {
     name: 'commitPush',
     label: 'settings.shortcuts.commitPush',
-    isAvailable: () => isOffered('pane:diff'),
     run: requestCommitPushDialog,
   },
   {
@@ -199,7 +186,6 @@ const ACTIONS: Action[] = [
   {
     name: 'notes',
     label: 'settings.shortcuts.notes',
-    isAvailable: () => isOffered('note-picker'),
     run: (state) => state.setNotePickerOpen(!state.notePickerOpen),
   },
   {
@@ -210,7 +196,6 @@ const ACTIONS: Action[] = [
   {
     name: 'pushToTalk',
     label: 'settings.shortcuts.pushToTalk',
-    isAvailable: () => isOffered('dictation'),
     run: holdPushToTalk,
   },
   {

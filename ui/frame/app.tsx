@@ -20,29 +20,18 @@ import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 import { useOutsideChanges } from '../store/outside-changes'
 import { useInitialize, useVellEvents } from '../store/subscriptions'
-import { offer, type Place } from '../store/views/offered'
 import { useChatVisible, useGlobalWorkflowOpen } from '../store/views/visibility'
 import { isGlobalWorkflowOpen } from '../store/views/workflows'
 import { TeamPackageBanner, UpdateBanner } from './banners'
 import { ChatToolRail } from './chat-tool-rail'
 import { useFolderDrop } from './folder-drop'
 import { PAGE_DIALOGS } from './page-dialogs'
-import { CHAT_PANES } from './panes'
 import { VIEWS } from './views'
 
 const RepoBar = lazily(async () => (await import('../features/git/linked-tasks/repo-bar')).RepoBar)
 const WorkflowNavigator = lazily(
   async () => (await import('../features/workflows/workflow-navigator')).WorkflowNavigator,
 )
-
-offer([
-  'model-picker',
-  'workflow-runs',
-  'dictation',
-  ...(Object.keys(VIEWS) as Place[]),
-  ...(Object.keys(PAGE_DIALOGS) as Place[]),
-  ...Object.keys(CHAT_PANES).map((name) => `pane:${name}` as Place),
-])
 
 export function App() {
   useVellEvents()
@@ -132,21 +121,15 @@ function useFirstDrawing(): boolean {
 
 function Views({ isDrawn }: { isDrawn: boolean }) {
   const currentView = useAppStore((state) => state.currentView)
-  const setCurrentView = useAppStore((state) => state.setCurrentView)
   const isReplaced = useGlobalWorkflowOpen() && currentView !== 'home'
   const Chat = VIEWS.chat
   const Current = currentView === 'chat' ? undefined : VIEWS[currentView]
-  const isMissing = currentView !== 'chat' && !Current
-
-  useEffect(() => {
-    if (isMissing) setCurrentView('chat')
-  }, [isMissing, setCurrentView])
 
   return (
     <main className="app-main">
       {/* The chat stays mounted, so that a draft, the scroll position and a live turn survive. */}
       <div className="app-view" hidden={currentView !== 'chat' || isReplaced}>
-        {Chat && (isDrawn || currentView === 'chat') && <Chat />}
+        {(isDrawn || currentView === 'chat') && <Chat />}
       </div>
       {Current && (
         <div className="app-view" hidden={isReplaced}>

@@ -16,17 +16,7 @@ import { countRunningSubagentTasks } from '../model/tasks/tasks'
 import { isTeamBusy } from '../model/tasks/team-busy'
 import { useAppStore } from '../store'
 import { shownTeam } from '../store/agent/teams'
-import { isOffered, type Place } from '../store/views/offered'
 import type { ChatSidePanel } from '../store/views/views'
-
-const PLACES: Place[] = [
-  'pane:review',
-  'pane:files',
-  'pane:diff',
-  'pane:tasks',
-  'pane:terminal',
-  'pane:team',
-]
 
 /** Opens and closes the panels around the conversation. */
 export function ChatToolRail() {
@@ -40,18 +30,15 @@ export function ChatToolRail() {
   const running = useAppStore((state) => countRunningSubagentTasks(state.subagentTasks))
   const isTeamWorking = useAppStore((state) => isTeamBusy(shownTeam(state)))
   const diffTitle = useTitleWithShortcut(t('chat.toolbar.diffViewer'), 'diff')
-  if (!PLACES.some(isOffered)) return null
 
   return (
     <div className="tool-rail" role="toolbar" aria-orientation="vertical">
-      {isOffered('pane:review') && (
-        <RailButton
-          icon={<ClipboardCheck />}
-          title={t('chat.toolbar.reviewPanel')}
-          isActive={reviewOpen}
-          onClick={toggleReview}
-        />
-      )}
+      <RailButton
+        icon={<ClipboardCheck />}
+        title={t('chat.toolbar.reviewPanel')}
+        isActive={reviewOpen}
+        onClick={toggleReview}
+      />
       <SidePanelButton panel="files" icon={<FolderTree />} title={t('chat.toolbar.fileTree')} />
       <SidePanelButton panel="diff" icon={<FileDiff />} title={diffTitle} />
       <SidePanelButton
@@ -61,22 +48,18 @@ export function ChatToolRail() {
         badge={running}
         badgeLabel={t('chat.toolbar.subagentsRunning', { count: running })}
       />
-      {isOffered('pane:terminal') && (
-        <RailButton
-          icon={<SquareTerminal />}
-          title={t('chat.toolbar.terminal')}
-          isActive={terminalOpen}
-          onClick={toggleTerminal}
-        />
-      )}
-      {isOffered('pane:team') && (
-        <RailButton
-          icon={isTeamWorking ? <LoaderCircle className="spinning" /> : <ListChecks />}
-          title={t('chat.toolbar.teamTasks')}
-          isActive={teamTasksOpen}
-          onClick={() => void toggleTeamTasks()}
-        />
-      )}
+      <RailButton
+        icon={<SquareTerminal />}
+        title={t('chat.toolbar.terminal')}
+        isActive={terminalOpen}
+        onClick={toggleTerminal}
+      />
+      <RailButton
+        icon={isTeamWorking ? <LoaderCircle className="spinning" /> : <ListChecks />}
+        title={t('chat.toolbar.teamTasks')}
+        isActive={teamTasksOpen}
+        onClick={() => void toggleTeamTasks()}
+      />
     </div>
   )
 }
@@ -95,7 +78,6 @@ function SidePanelButton({
 }: { panel: ChatSidePanel & ('files' | 'diff' | 'tasks') } & RailButtonProps) {
   const isActive = useAppStore((state) => state.chatSidePanel === panel)
   const setChatSidePanel = useAppStore((state) => state.setChatSidePanel)
-  if (!isOffered(`pane:${panel}`)) return null
   return (
     <RailButton
       {...button}

@@ -1,13 +1,12 @@
 import type { ComponentType } from 'react'
 import { lazily } from '../controls/lazily'
-import type { PageDialog } from '../store/views/offered'
 
 /**
- * Mounted on every view; each draws itself when the store asks for it. Keep them in the order of
- * their names, which says what lies on top. Their code loads right after the first view's, so what
- * only some of them need loads on its own.
+ * Mounted on every view; each draws itself when the store asks for it. Where several are open, the
+ * later one lies on top. Their code loads right after the first view's, so what only some of them
+ * need loads on its own.
  */
-export const PAGE_DIALOGS: { [Name in PageDialog]?: ComponentType } = {
+export const PAGE_DIALOGS: Record<string, ComponentType> = {
   'extension-ui': lazily(async () => (await import('./extension-dialogs')).ExtensionUiDialog),
   'linked-task-dialog': lazily(
     async () => (await import('../features/git/linked-tasks/linked-task-dialog')).LinkedTaskDialog,

@@ -1,6 +1,5 @@
 import type { ComponentType } from 'react'
 import { lazily } from '../controls/lazily'
-import type { Pane } from '../store/views/offered'
 import type { PanePlacement } from './chat/pane-layout'
 
 interface Closable {
@@ -23,8 +22,8 @@ interface ChatPanes {
   projectPicker: object
 }
 
-/** Whoever builds one of these enters it here; until then nothing of it is shown. */
-export const CHAT_PANES: { [Name in Pane]?: ComponentType<ChatPanes[Name]> } = {
+/** What can be placed around the conversation. Side panels go by the names that the store has. */
+export const CHAT_PANES: { [Name in keyof ChatPanes]: ComponentType<ChatPanes[Name]> } = {
   council: lazily(async () => (await import('../features/council/council-panels')).CouncilPanels),
   diff: lazily<Closable>(async () => (await import('../features/diff/diff-viewer')).DiffViewer),
   history: lazily(

@@ -3,8 +3,8 @@ import { atOnce, lazily } from '../controls/lazily'
 import { HomeScreen } from '../features/home/home-screen'
 import type { View } from '../store/views/views'
 
-/** The panel of each view. Ways into a view are offered once its panel is here. */
-export const VIEWS: Partial<Record<View, ComponentType>> = {
+/** The panel of each view. */
+export const VIEWS: Record<View, ComponentType> = {
   home: atOnce(HomeScreen),
   chat: lazily(async () => (await import('./chat/chat-panel')).ChatPanel),
   sessions: lazily(async () => (await import('../features/sessions/session-panel')).SessionPanel),

@@ -4,7 +4,6 @@ import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { shownTeam } from '../../store/agent/teams'
-import { isOffered } from '../../store/views/offered'
 import { CouncilButton } from '../council/council-button'
 import { VoiceMicButton } from '../voice/mic-button'
 import type { VoiceDictation } from '../voice/use-voice-dictation'
@@ -65,24 +64,20 @@ export function ComposerToolbar({
         <Paperclip />
       </IconButton>
       <VoiceMicButton dictation={dictation} disabled={isAgentDown} />
-      {isOffered('note-picker') && (
-        <IconButton
-          title={t('chat.insertNote.titleWithShortcut')}
-          label={t('chat.insertNote.ariaLabel')}
-          onClick={() => setNotePickerOpen(true)}
-        >
-          <StickyNote />
-        </IconButton>
-      )}
-      {isOffered('pane:fileSearch') && (
-        <IconButton
-          title={t('chat.searchWorkspace.titleWithShortcut')}
-          label={t('chat.searchWorkspace.ariaLabel')}
-          onClick={toggleFileSearch}
-        >
-          <Search />
-        </IconButton>
-      )}
+      <IconButton
+        title={t('chat.insertNote.titleWithShortcut')}
+        label={t('chat.insertNote.ariaLabel')}
+        onClick={() => setNotePickerOpen(true)}
+      >
+        <StickyNote />
+      </IconButton>
+      <IconButton
+        title={t('chat.searchWorkspace.titleWithShortcut')}
+        label={t('chat.searchWorkspace.ariaLabel')}
+        onClick={toggleFileSearch}
+      >
+        <Search />
+      </IconButton>
       <CouncilButton isAgentDown={isAgentDown} onAsk={onAskCouncil} />
       <div className="composer-toolbar-end">
         <TeamSelector disabled={isAgentDown} />

@@ -7,7 +7,6 @@ import { type Run, useBusy } from '../../controls/use-busy'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { selectAgentLabel } from '../../store/labels'
-import { isOffered } from '../../store/views/offered'
 import { pickFolder } from '../composer/project-picker/choose-project'
 import { StartError } from '../status/start-error'
 import { HomeTools } from './home-tools'
@@ -67,15 +66,13 @@ function QuickActions({ run }: { run: Run }) {
         }
         onClick={() => (workspace ? run(startSession(workspace.id)) : chooseFolder())}
       />
-      {isOffered('task-launcher') && (
-        <QuickAction
-          isAccented
-          icon={<ListPlus />}
-          title={t('home.actions.newTask.title')}
-          description={t('home.actions.newTask.description', { agent })}
-          onClick={() => setTaskLauncherOpen(true)}
-        />
-      )}
+      <QuickAction
+        isAccented
+        icon={<ListPlus />}
+        title={t('home.actions.newTask.title')}
+        description={t('home.actions.newTask.description', { agent })}
+        onClick={() => setTaskLauncherOpen(true)}
+      />
       <QuickAction
         icon={<FolderTree />}
         title={t('home.actions.linkedTask.title')}

@@ -1,18 +1,15 @@
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { isOffered } from '../../store/views/offered'
 import { TOOLS, type Tool } from '../sidebar/tools'
 import { SectionLabel } from './section'
 
 export function HomeTools() {
   const { t } = useTranslation()
-  const tools = TOOLS.filter(({ view }) => isOffered(view ?? 'workflow-runs'))
-  if (tools.length === 0) return null
   return (
     <section className="card home-tools">
-      <SectionLabel text={t('sidebar.tools.sectionLabel')} count={tools.length} />
+      <SectionLabel text={t('sidebar.tools.sectionLabel')} count={TOOLS.length} />
       <div>
-        {tools.map((tool) => {
+        {TOOLS.map((tool) => {
           const label = t(tool.label)
           return (
             <button

@@ -40,7 +40,7 @@ export function EntryMenu({
   onDelete,
 }: {
   isArchived: boolean
-  onRuns?: () => void
+  onRuns: () => void
   onToggleArchived: () => void
   onDelete: () => void
 }) {
@@ -90,12 +90,10 @@ export function EntryMenu({
           aria-label={t('sessions.sessionActions.ariaLabel')}
           style={style}
         >
-          {onRuns && (
-            <button type="button" role="menuitem" onClick={choose(onRuns)}>
-              <Workflow />
-              {t('common.workflowRuns')}
-            </button>
-          )}
+          <button type="button" role="menuitem" onClick={choose(onRuns)}>
+            <Workflow />
+            {t('common.workflowRuns')}
+          </button>
           <button type="button" role="menuitem" onClick={choose(onToggleArchived)}>
             {isArchived ? <ArchiveRestore /> : <Archive />}
             {t(isArchived ? 'contextMenu.unarchive' : 'contextMenu.archive')}

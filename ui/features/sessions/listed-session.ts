@@ -3,7 +3,6 @@ import type { SessionListEntry } from '../../../shared/types/sessions'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { resolveRunSessionId } from '../../model/sessions/session-id'
 import { useAppStore } from '../../store'
-import { isOffered } from '../../store/views/offered'
 
 /** The open tab of a listed session, if it has one. */
 export const useRuntimeOf = ({ path }: SessionListEntry): SessionRuntimeInfo | undefined =>
@@ -13,12 +12,8 @@ export const useRuntimeOf = ({ path }: SessionListEntry): SessionRuntimeInfo | u
     ),
   )
 
-/** Opens the session's workflow runs, where the page can show them. */
-export function showRunsOf({
-  vellSessionId,
-  sessionId,
-}: SessionListEntry): (() => void) | undefined {
-  if (!isOffered('workflow-runs')) return undefined
+/** Opens the session's workflow runs. */
+export function showRunsOf({ vellSessionId, sessionId }: SessionListEntry): () => void {
   const runsOf = resolveRunSessionId(vellSessionId, sessionId) ?? sessionId
   return () => useAppStore.getState().openWorkflowRunsForSession(runsOf)
 }

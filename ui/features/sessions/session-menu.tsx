@@ -11,7 +11,7 @@ export interface SessionMenuActions {
   onUnarchive: (sessionId: string) => void
   /** The user has been asked. */
   onDelete: (entry: SessionListEntry) => void
-  onRuns?: (entry: SessionListEntry) => void
+  onRuns: (entry: SessionListEntry) => void
   onRename?: (entry: SessionListEntry) => void
 }
 
@@ -29,7 +29,7 @@ export function buildSessionContextMenu(
       icon: <MessageSquare />,
       action: () => onOpen(entry),
     },
-    onRuns && {
+    {
       id: 'session-runs',
       label: t('contextMenu.workflowRuns'),
       icon: <Workflow />,

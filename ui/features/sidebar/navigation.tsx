@@ -9,7 +9,6 @@ import {
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { selectAgentLabel } from '../../store/labels'
-import { isOffered } from '../../store/views/offered'
 import { SidebarItem } from './sidebar-item'
 
 export function Navigation() {
@@ -37,28 +36,24 @@ function WorkspaceEntries() {
         isActive={view === 'chat'}
         onClick={() => setCurrentView('chat')}
       />
-      {isOffered('sessions') && (
-        <SidebarItem
-          icon={<MessagesSquare />}
-          label={t('sidebar.nav.sessions')}
-          title={t('sidebar.nav.sessionsTitle')}
-          isActive={view === 'sessions'}
-          onClick={() => {
-            setSessionsScope('current')
-            setCurrentView('sessions')
-          }}
-        />
-      )}
-      {isOffered('task-launcher') && (
-        <SidebarItem
-          icon={<ListPlus />}
-          label={t('missionControl.newTask')}
-          title={t('sidebar.nav.newTaskTitle', {
-            agent,
-          })}
-          onClick={() => setTaskLauncherOpen(true)}
-        />
-      )}
+      <SidebarItem
+        icon={<MessagesSquare />}
+        label={t('sidebar.nav.sessions')}
+        title={t('sidebar.nav.sessionsTitle')}
+        isActive={view === 'sessions'}
+        onClick={() => {
+          setSessionsScope('current')
+          setCurrentView('sessions')
+        }}
+      />
+      <SidebarItem
+        icon={<ListPlus />}
+        label={t('missionControl.newTask')}
+        title={t('sidebar.nav.newTaskTitle', {
+          agent,
+        })}
+        onClick={() => setTaskLauncherOpen(true)}
+      />
     </section>
   )
 }
@@ -86,31 +81,27 @@ function ActivityEntries() {
           {project && ` · ${project}`}
         </span>
       </h2>
-      {isOffered('mission-control') && (
-        <SidebarItem
-          icon={<LayoutDashboard />}
-          label={t('sidebar.nav.missionControl')}
-          title={t('sidebar.nav.missionControlTitle')}
-          isActive={view === 'mission-control'}
-          onClick={() => {
-            setWorkflowPanelOpen(false)
-            setCurrentView('mission-control')
-          }}
-        />
-      )}
-      {isOffered('workflow-runs') && (
-        <SidebarItem
-          icon={<Workflow />}
-          label={t('sidebar.nav.workflows')}
-          title={
-            project
-              ? t('sidebar.nav.workflowsTitleWithProject', { project })
-              : t('sidebar.nav.workflowsTitleNoProject')
-          }
-          isActive={showsItsRuns}
-          onClick={() => openWorkflowRuns(workspace?.id ?? null)}
-        />
-      )}
+      <SidebarItem
+        icon={<LayoutDashboard />}
+        label={t('sidebar.nav.missionControl')}
+        title={t('sidebar.nav.missionControlTitle')}
+        isActive={view === 'mission-control'}
+        onClick={() => {
+          setWorkflowPanelOpen(false)
+          setCurrentView('mission-control')
+        }}
+      />
+      <SidebarItem
+        icon={<Workflow />}
+        label={t('sidebar.nav.workflows')}
+        title={
+          project
+            ? t('sidebar.nav.workflowsTitleWithProject', { project })
+            : t('sidebar.nav.workflowsTitleNoProject')
+        }
+        isActive={showsItsRuns}
+        onClick={() => openWorkflowRuns(workspace?.id ?? null)}
+      />
       <SidebarItem
         icon={<Activity />}
         label={t('sidebar.nav.timeline')}

@@ -3,7 +3,6 @@ import { useMemo, useState } from 'react'
 import type { SessionListEntry } from '../../../shared/types/sessions'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { isOffered } from '../../store/views/offered'
 import { startNewSession } from './project-section'
 import {
   groupRecentSessions,
@@ -27,18 +26,16 @@ export function RecentSessions({ sessions }: { sessions: SessionListEntry[] }) {
             ? t('sidebar.recentSessions.headingWithProject', { project })
             : t('sidebar.recentSessions.headingNoProject')}
         </h2>
-        {isOffered('sessions') && (
-          <button
-            type="button"
-            className="link"
-            onClick={() => {
-              setSessionsScope('all')
-              setCurrentView('sessions')
-            }}
-          >
-            {t('sidebar.recentSessions.viewAll')}
-          </button>
-        )}
+        <button
+          type="button"
+          className="link"
+          onClick={() => {
+            setSessionsScope('all')
+            setCurrentView('sessions')
+          }}
+        >
+          {t('sidebar.recentSessions.viewAll')}
+        </button>
       </div>
       <div className="sidebar-scroller">
         {path === undefined ? (

@@ -88,15 +88,13 @@ export const SessionRow = memo(function SessionRow({ entry }: { entry: SessionLi
         </span>
         {runtime && <SessionRuntimeIndicator runtime={runtime} />}
       </button>
-      {showRuns && (
-        <IconButton
-          title={t('sidebar.workflowRunsForSession')}
-          className="on-hover"
-          onClick={showRuns}
-        >
-          <Workflow />
-        </IconButton>
-      )}
+      <IconButton
+        title={t('sidebar.workflowRunsForSession')}
+        className="on-hover"
+        onClick={showRuns}
+      >
+        <Workflow />
+      </IconButton>
       {menu.ContextMenuComponent}
     </div>
   )

@@ -10,7 +10,6 @@ import { ResizeHandle } from '../../controls/resize-handle'
 import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { isOffered } from '../../store/views/offered'
 import { hasMixedSessionEngines } from '../sessions/labels'
 import { StatusPopover } from '../status/status-popover'
 import { ArchivedSessions } from './archived-sessions'
@@ -48,15 +47,13 @@ function Header() {
   return (
     <header className="sidebar-header">
       <StatusPopover />
-      {isOffered('home') && (
-        <IconButton
-          title={t('sidebar.header.homeTitle')}
-          label={t('sidebar.header.homeAriaLabel')}
-          onClick={() => setCurrentView('home')}
-        >
-          <House />
-        </IconButton>
-      )}
+      <IconButton
+        title={t('sidebar.header.homeTitle')}
+        label={t('sidebar.header.homeAriaLabel')}
+        onClick={() => setCurrentView('home')}
+      >
+        <House />
+      </IconButton>
       <strong className="truncate">{PRODUCT_NAME}</strong>
       <IconButton title={t('sidebar.header.closeSidebar')} onClick={toggleSidebar}>
         <PanelLeftClose />

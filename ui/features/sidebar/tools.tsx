@@ -2,7 +2,6 @@ import { Package, Puzzle, Settings, Stethoscope, StickyNote, Users, Workflow } f
 import type { ComponentType } from 'react'
 import { type TextKey, useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { isOffered } from '../../store/views/offered'
 import type { View } from '../../store/views/views'
 import { useGlobalWorkflowOpen } from '../../store/views/visibility'
 import { SidebarItem } from './sidebar-item'
@@ -36,15 +35,13 @@ export function Tools() {
   const setWorkflowPanelOpen = useAppStore((state) => state.setWorkflowPanelOpen)
   const openWorkflowRuns = useAppStore((state) => state.openWorkflowRunsForWorkspace)
   const isGlobalWorkflowOpen = useGlobalWorkflowOpen()
-  const tools = TOOLS.filter(({ view }) => isOffered(view ?? 'workflow-runs'))
-  if (tools.length === 0) return null
 
   return (
     <section className="sidebar-section sidebar-tools">
       <h2 className="sidebar-caption">{t('sidebar.tools.sectionLabel')}</h2>
       {/* They close the workflow panel themselves: done before the click, it would change what that does. */}
       <div data-workflow-toggle>
-        {tools.map(({ view, label, title, Icon }) => {
+        {TOOLS.map(({ view, label, title, Icon }) => {
           const isActive = view
             ? view === currentView && !isGlobalWorkflowOpen
             : isGlobalWorkflowOpen

@@ -3,7 +3,6 @@ import { RefreshCw, Settings, TriangleAlert } from 'lucide-react'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { selectAgentLabel } from '../../store/labels'
-import { isOffered } from '../../store/views/offered'
 
 /** Why the agent did not start, and the ways out. */
 export function StartError({ onRetry }: { onRetry: () => void }) {
@@ -25,12 +24,10 @@ export function StartError({ onRetry }: { onRetry: () => void }) {
           <RefreshCw />
           {t('common.retry')}
         </button>
-        {isOffered('settings') && (
-          <button type="button" onClick={() => setCurrentView('settings')}>
-            <Settings />
-            {t('common.settings')}
-          </button>
-        )}
+        <button type="button" onClick={() => setCurrentView('settings')}>
+          <Settings />
+          {t('common.settings')}
+        </button>
       </span>
     </div>
   )

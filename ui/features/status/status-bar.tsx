@@ -7,7 +7,6 @@ import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { countPromptsWaitingElsewhere, formatPromptsWaiting } from '../../store/agent/dialogs'
 import { agentStateText, installTooltip, processDot, selectAgentLabel } from '../../store/labels'
-import { isOffered } from '../../store/views/offered'
 import { ProjectBranchSelector } from '../git/branches/project-branch-selector'
 import { contextPercent } from './figures'
 import { WorkflowRunsToggle } from './workflow-runs-toggle'
@@ -22,7 +21,7 @@ export function StatusBar() {
       <Turn />
       <WaitingElsewhere />
       <span className="status-bar-gap" />
-      {isOffered('workflow-runs') && <WorkflowRunsToggle />}
+      <WorkflowRunsToggle />
       <SessionFigures />
       <Buttons />
     </footer>
@@ -138,20 +137,16 @@ function Buttons() {
   return (
     <>
       {!sidebarOpen && <ShowSidebarButton />}
-      {isOffered('pane:terminal') && (
-        <IconButton
-          title={t(terminalOpen ? 'statusBar.hideTerminal' : 'statusBar.showTerminal')}
-          className={terminalOpen ? 'status-bar-accent' : ''}
-          onClick={toggleTerminal}
-        >
-          <SquareTerminal />
-        </IconButton>
-      )}
-      {isOffered('settings') && (
-        <IconButton title={t('common.settings')} onClick={() => setCurrentView('settings')}>
-          <Settings />
-        </IconButton>
-      )}
+      <IconButton
+        title={t(terminalOpen ? 'statusBar.hideTerminal' : 'statusBar.showTerminal')}
+        className={terminalOpen ? 'status-bar-accent' : ''}
+        onClick={toggleTerminal}
+      >
+        <SquareTerminal />
+      </IconButton>
+      <IconButton title={t('common.settings')} onClick={() => setCurrentView('settings')}>
+        <Settings />
+      </IconButton>
     </>
   )
 }

@@ -6,7 +6,6 @@ import { IconButton } from '../../controls/icon-button'
 import { ShowSidebarButton } from '../../controls/show-sidebar-button'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { isOffered } from '../../store/views/offered'
 import { ProjectTabs } from './project-tabs'
 import { SessionTabs } from './session-tabs'
 import { TabStrip } from './tab-strip'
@@ -53,15 +52,13 @@ function NewTabButtons() {
       >
         <GitBranchPlus />
       </IconButton>
-      {isOffered('linked-task-dialog') && (
-        <IconButton
-          title={t('workspaceTabs.newLinkedTaskTitle')}
-          label={t('workspaceTabs.newLinkedTaskAriaLabel')}
-          onClick={() => setLinkedTaskDialog({ view: 'start' })}
-        >
-          <Boxes />
-        </IconButton>
-      )}
+      <IconButton
+        title={t('workspaceTabs.newLinkedTaskTitle')}
+        label={t('workspaceTabs.newLinkedTaskAriaLabel')}
+        onClick={() => setLinkedTaskDialog({ view: 'start' })}
+      >
+        <Boxes />
+      </IconButton>
     </>
   )
 }

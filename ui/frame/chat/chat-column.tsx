@@ -51,12 +51,12 @@ export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: 
       {/* In one place for both, so that the composer keeps its focus when the first prompt is sent. */}
       <div ref={composerRef} className="chat-overlay" style={{ right: scrollbar }}>
         <div className={column}>
-          {CouncilPanels && <CouncilPanels />}
+          <CouncilPanels />
           {!isEmpty && <JoinedTurnBanner />}
           <ChatHint />
           {!isEmpty && <AskUserCard />}
           <Composer dropZone={dropZone} />
-          {isEmpty && ChatProjectPicker && <ChatProjectPicker />}
+          {isEmpty && <ChatProjectPicker />}
         </div>
       </div>
     </div>

@@ -32,10 +32,10 @@ export function ChatPanel() {
           <ChatColumn isVisible={isVisible} search={search} />
         </div>
         {layout.sidePanel && sidePanel && <SidePanel placement={layout.sidePanel} {...sidePanel} />}
-        {layout.review && ReviewRail && <ReviewRail placement={layout.review} />}
+        {layout.review && <ReviewRail placement={layout.review} />}
       </div>
-      {TerminalPanel && <TerminalPanel />}
-      {FileSearch && <FileSearch isOpen={isFileSearchOpen} onClose={toggleFileSearch} />}
+      <TerminalPanel />
+      <FileSearch isOpen={isFileSearchOpen} onClose={toggleFileSearch} />
     </div>
   )
 }

@@ -41,11 +41,11 @@ export function SidePanel({
       )}
       {(showEditor || showImage) && (
         <div className="chat-side-content">
-          {showEditor && FilePreview && <FilePreview />}
-          {showImage && ImageViewer && <ImageViewer />}
+          {showEditor && <FilePreview />}
+          {showImage && <ImageViewer />}
         </div>
       )}
-      {showFileTree && FileTree && (
+      {showFileTree && (
         <>
           {!fileTreeOnly && <ResizeHandle onResize={resizeFileTree} />}
           <div

@@ -1,7 +1,6 @@
 import { type RefCallback, useState } from 'react'
 import { useAppStore } from '../../store'
 import { sidePanelHidesPreview } from '../../store/views/views'
-import { CHAT_PANES } from '../panes'
 import {
   clamp,
   DEFAULT_FILE_PANE_WIDTH,
@@ -40,18 +39,16 @@ export function useChatPanes(isVisible: boolean): {
 
   const preview = sidePanelHidesPreview(panel) ? undefined : previewKind
   const panes: SidePanes = {
-    showFileTree: panel === 'files' && CHAT_PANES.files !== undefined,
-    showEditor: preview === 'code' && CHAT_PANES.filePreview !== undefined,
-    showImage: preview === 'image' && CHAT_PANES.imagePreview !== undefined,
+    showFileTree: panel === 'files',
+    showEditor: preview === 'code',
+    showImage: preview === 'image',
   }
-  const isShown =
-    Object.values(panes).some(Boolean) ||
-    (panel !== null && panel !== 'files' && CHAT_PANES[panel] !== undefined)
+  const isShown = Object.values(panes).some(Boolean) || panel !== null
 
   const layout = resolvePaneLayout(
     rowWidth,
     isShown ? sidePanelContentMinWidth(panes) : undefined,
-    reviewOpen && isVisible && CHAT_PANES.review !== undefined,
+    reviewOpen && isVisible,
   )
   const metrics = resolveSidePanelMetrics(
     panes,

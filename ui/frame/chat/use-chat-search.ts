@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import { topLayer } from '../../controls/modal-focus'
 import { useAppStore } from '../../store'
-import { CHAT_PANES } from '../panes'
 
 export interface SearchState {
   isOpen: boolean
@@ -23,7 +22,7 @@ export function useChatSearch(isVisible: boolean): SearchState {
       // The dialog in front keeps the focus.
       if (topLayer()) return
       if (event.shiftKey) {
-        if (CHAT_PANES.fileSearch) useAppStore.getState().toggleFileSearch()
+        useAppStore.getState().toggleFileSearch()
         return
       }
       setIsOpen(true)

@@ -21,7 +21,6 @@ import { idleTurnState } from '../shown/live-turn'
 import { isBetweenSessions } from '../shown/navigation'
 import { canPromptGoOut, whileShown } from '../shown/questions'
 import type { AppStore, GetStore, SetStore } from '../store'
-import { isOffered } from '../views/offered'
 import { forgetPrompt, notePromptAccepted, notePromptSent } from './agent-runs'
 import { shownWorkspaceId } from './composer'
 import { consumeLocalEcho, recordLocalEcho } from './local-echoes'
@@ -39,12 +38,10 @@ export async function deliverPrompt(
   get: GetStore,
   prompt: ComposedPrompt,
 ): Promise<boolean> {
-  if (isOffered('workflow-runs')) {
-    const command = prompt.message.trim().toLowerCase()
-    const isPanelCommand = command === '/workflow' || command === '/workflows'
-    if (isPanelCommand || command.startsWith('/workflows run ')) get().setWorkflowPanelOpen(true)
-    if (isPanelCommand) return true
-  }
+  const command = prompt.message.trim().toLowerCase()
+  const isPanelCommand = command === '/workflow' || command === '/workflows'
+  if (isPanelCommand || command.startsWith('/workflows run ')) get().setWorkflowPanelOpen(true)
+  if (isPanelCommand) return true
 
   if (!canPromptGoOut()) return false
   // A failed switch leaves an empty chat, while main still holds the session that was left.

@@ -503,9 +503,12 @@ test('a prompt is recalled once, however often it was sent in a row', async () =
   expect(get().promptHistory).toBe(history)
 })
 
-test('a command for a panel that the page lacks goes to the agent', async () => {
+test.each([
+  [' /Workflows ', false],
+  ['/workflows run tour', true],
+])('%j opens the workflow panel, and goes to the agent: %s', async (command, isSent) => {
   const { get, bridge } = await openStore()
-  await get().sendPrompt('/workflows')
-  expect(bridge.callsTo('vell:prompt')).toEqual([['/workflows', undefined]])
-  expect(get().workflowPanelOpen).toBe(false)
+  await get().sendPrompt(command)
+  expect(bridge.callsTo('vell:prompt')).toEqual(isSent ? [[command, undefined]] : [])
+  expect(get().workflowPanelOpen).toBe(true)
 })

@@ -8,7 +8,6 @@ import { formatIpcError } from '../../../failures'
 import { type TextKey, type Translate, useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
 import { shownTeam } from '../../../store/agent/teams'
-import { isOffered } from '../../../store/views/offered'
 import { fitAbove } from '../popups/fit-above'
 
 const START_ERRORS: Partial<Record<TeamStartErrorCode, TextKey>> = {
@@ -120,21 +119,19 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
           {squads?.length === 0 && <p className="team-selector-note">{t('team.active.empty')}</p>}
           {warning && <p className="team-selector-note team-selector-warning">{warning}</p>}
           {failure && <p className="notice error small">{failure}</p>}
-          {isOffered('team') && (
-            <button
-              type="button"
-              role="menuitem"
-              className="team-selector-configure"
-              onClick={() => {
-                const { setCurrentView, setTeamTab } = useAppStore.getState()
-                setTeamTab('config')
-                setCurrentView('team')
-                close()
-              }}
-            >
-              {t('team.active.configure')}
-            </button>
-          )}
+          <button
+            type="button"
+            role="menuitem"
+            className="team-selector-configure"
+            onClick={() => {
+              const { setCurrentView, setTeamTab } = useAppStore.getState()
+              setTeamTab('config')
+              setCurrentView('team')
+              close()
+            }}
+          >
+            {t('team.active.configure')}
+          </button>
         </div>
       )}
     </div>

@@ -4,7 +4,6 @@ import { type MouseEvent, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from '../../../i18n'
 import { stripSubagentTasks, summarizeSubagentTasks } from '../../../model/tasks/tasks'
 import { useAppStore } from '../../../store'
-import { isOffered } from '../../../store/views/offered'
 import { SubagentTaskRow } from '../../subagents/subagent-task-row'
 import { subagentStatusLines } from './subagent-status-lines'
 
@@ -70,18 +69,14 @@ export function SubagentProgress() {
   return (
     <div className={`subagent-progress${running > 0 ? ' subagent-progress-running' : ''}`}>
       <div className="subagent-progress-head">
-        {isOffered('pane:tasks') ? (
-          <button
-            type="button"
-            className="quiet subagent-progress-summary"
-            title={t('chat.subagentProgress.openPanel')}
-            onClick={alone(() => void useAppStore.getState().setChatSidePanel('tasks'))}
-          >
-            {head}
-          </button>
-        ) : (
-          <div className="subagent-progress-summary">{head}</div>
-        )}
+        <button
+          type="button"
+          className="quiet subagent-progress-summary"
+          title={t('chat.subagentProgress.openPanel')}
+          onClick={alone(() => void useAppStore.getState().setChatSidePanel('tasks'))}
+        >
+          {head}
+        </button>
         <button
           type="button"
           className="icon"

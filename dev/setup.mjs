@@ -56,7 +56,6 @@ function installBrowser() {
     !findChromium() && 'chromium',
     !DISPLAY && !WAYLAND_DISPLAY && !findOnPath('Xvfb') && 'xvfb',
     !existsSync('/usr/share/fonts') && 'fonts-dejavu-core',
-    !existsSync('/usr/share/fonts/opentype/noto') && 'fonts-noto-cjk',
   ].filter(Boolean)
   const wanted = missing.join(' ')
   const asked = existsSync(systemStamp) ? readFileSync(systemStamp, 'utf8') : ''

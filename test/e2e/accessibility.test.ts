@@ -32,11 +32,11 @@ const VIEWS: Partial<Record<View, string | RegExp>> = {
 
 /** What opens beside or over the chat: the keys that bring and close it, and what it shows then. */
 const OVER_CHAT: Record<string, { open: string; close: string; shown: string }> = {
-  diff: { open: 'Control+g', close: 'Control+g', shown: '.diff-viewer' },
-  files: { open: 'Control+Shift+e', close: 'Control+Shift+e', shown: '[role="tree"]' },
+  diff: { open: 'ControlOrMeta+g', close: 'ControlOrMeta+g', shown: '.diff-viewer' },
+  files: { open: 'ControlOrMeta+Shift+e', close: 'ControlOrMeta+Shift+e', shown: '[role="tree"]' },
   terminal: { open: 'Control+Backquote', close: 'Control+Backquote', shown: '.xterm' },
-  models: { open: 'Control+Shift+m', close: 'Escape', shown: '.model-list-option' },
-  palette: { open: 'Control+k', close: 'Escape', shown: 'role=dialog' },
+  models: { open: 'ControlOrMeta+Shift+m', close: 'Escape', shown: '.model-list-option' },
+  palette: { open: 'ControlOrMeta+k', close: 'Escape', shown: 'role=dialog' },
 }
 
 declare const axe: { run(root: Node, options: RunOptions): Promise<AxeResults> }
@@ -163,7 +163,7 @@ test('every view is fit for a screen reader, and can be read in every theme', {
   expect(faults).toEqual([])
 
   // Of a long path the name is in sight.
-  await page.keyboard.press('Control+g')
+  await page.keyboard.press('ControlOrMeta+g')
   const path = page.getByRole('region', { name: 'Diff' }).getByTitle(LONG_PATH, { exact: true })
   await eventually(async () => {
     // At one moment, since the view still finds its width.
@@ -179,15 +179,15 @@ test('every view is fit for a screen reader, and can be read in every theme', {
 
   // Panes in a low window scroll and don't cover each other.
   await page.setViewportSize({ width: 800, height: 400 })
-  await page.keyboard.press('Control+Shift+u')
+  await page.keyboard.press('ControlOrMeta+Shift+u')
   await page.getByRole('button', { name: 'Commit', exact: true }).click({ trial: true })
   await page.getByRole('heading', { name: 'Review', exact: true }).click({ trial: true })
-  await page.keyboard.press('Control+Shift+u')
-  await page.keyboard.press('Control+g')
+  await page.keyboard.press('ControlOrMeta+Shift+u')
+  await page.keyboard.press('ControlOrMeta+g')
 
   // The smallest window at a zoom of 200%.
   await page.setViewportSize({ width: 400, height: 300 })
-  await page.keyboard.press('Control+n')
+  await page.keyboard.press('ControlOrMeta+n')
   await page.getByText('Your technical director').waitFor()
   const send = page.getByRole('button', { name: 'Send message' })
   await eventually(async () => {
@@ -195,7 +195,7 @@ test('every view is fit for a screen reader, and can be read in every theme', {
     expect(x + width).toBeLessThan(400)
     expect(y + height).toBeLessThan(300)
   })
-  await page.keyboard.press('Control+Shift+m')
+  await page.keyboard.press('ControlOrMeta+Shift+m')
   const models = (await page.locator('.model-list').boundingBox())!
   expect(models.x).toBeGreaterThanOrEqual(0)
   expect(models.x + models.width).toBeLessThanOrEqual(400)

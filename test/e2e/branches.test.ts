@@ -70,12 +70,12 @@ test('an ignored file in the way of a switch is named and stays, and a message i
   }
   const leaveAndReturn = async () => {
     for (const project of ['second', 'project']) {
-      await page.keyboard.press('Control+Shift+BracketRight')
+      await page.keyboard.press('ControlOrMeta+Shift+BracketRight')
       await page.locator('[aria-current="page"]', { hasText: project }).waitFor()
     }
   }
   write('a.txt', 'b\n')
-  await page.keyboard.press('Control+g')
+  await page.keyboard.press('ControlOrMeta+g')
   await suggest()
   await eventually(() => expect(runs()).toHaveLength(1))
   await leaveAndReturn()

@@ -203,7 +203,7 @@ test('the end of a long session can be read before the rest is drawn, and its st
   expect(rows).toBeGreaterThan(100)
   expect(drawn).toBeLessThan(rows / 2)
   const oldest = page.locator('.chat-row').nth(2)
-  await keys.press('Control+f')
+  await keys.press('ControlOrMeta+f')
   await keys.type('message')
   await page.waitForFunction(() => !document.querySelector('.chat-row:empty'))
   await eventually(async () => expect((await oldest.boundingBox())!.y).toBeGreaterThan(0))
@@ -298,7 +298,7 @@ test('whoever reads further up stays there, and finds the place again in every s
   await page.locator('.chat-bubble-assistant').getByRole('button', { name: 'Export' }).waitFor()
   expect(Math.abs((await placeOf(page, 'Old 12')) - before)).toBeLessThanOrEqual(2)
 
-  await keys.press('Control+N')
+  await keys.press('ControlOrMeta+N')
   await page.getByText('Pick a project and describe what you want done.').waitFor()
   await say('Again')
   await page.getByText(/^New 39\./).waitFor()
@@ -385,7 +385,7 @@ test('who leaves in mid-answer finds the place again after its end, in text and 
   }))
   const sessions = page.getByRole('navigation', { name: 'Sessions' })
   const whileAway = async (file: string) => {
-    await keys.press('Control+N')
+    await keys.press('ControlOrMeta+N')
     await page.getByText('Pick a project and describe what you want done.').waitFor()
     writeFileSync(join(home, file), '')
     await eventually(async () => expect(await sessions.locator('.spinning').count()).toBe(0))
@@ -436,7 +436,7 @@ test('search steps through its matches and round, and Escape leaves the turn alo
   await say('Go on')
   await page.getByText('A needle, a NEEDLE.').waitFor()
 
-  await keys.press('Control+f')
+  await keys.press('ControlOrMeta+f')
   const bar = page.getByRole('search')
   await keys.type('NEEdle')
   await bar.getByText('1/5').waitFor()

@@ -73,14 +73,14 @@ test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is o
   await queue.getByText('later').waitFor()
   await queue.getByText('Sends when the agent finishes').waitFor()
   // What is queued scrolls in a low chat, and the message box stays above the pane below.
-  await keys.press('Control+Shift+e')
+  await keys.press('ControlOrMeta+Shift+e')
   const tree = await page.getByRole('region', { name: 'File tree' }).boundingBox()
   const { y, height } = (await composer.boundingBox())!
   expect(y + height).toBeLessThan(tree!.y)
-  await keys.press('Control+Shift+e')
+  await keys.press('ControlOrMeta+Shift+e')
   await composer.focus()
   await keys.type('faster')
-  await keys.press('Control+Enter')
+  await keys.press('ControlOrMeta+Enter')
   await eventually(() => expect(told()).toEqual(['prompt go', 'steer faster']))
 
   await keys.type('/')
@@ -124,14 +124,14 @@ test('commands and files are chosen with the keys, and nothing is sent', async (
   await keys.press('ArrowDown')
   await hold(page, 'Enter')
   expect(await textOf(composer)).toBe('see @domain.md ')
-  await keys.press('Control+z')
+  await keys.press('ControlOrMeta+z')
   expect(await textOf(composer)).toBe('see @mai')
   await keys.press('End')
   await keys.type('n')
   await page.getByRole('option', { name: 'main.c' }).waitFor()
   await keys.press('Home')
   await page.getByRole('listbox').waitFor({ state: 'detached' })
-  await keys.press('Control+a')
+  await keys.press('ControlOrMeta+a')
 
   await keys.type('/new')
   await page.getByRole('option', { name: '/new' }).first().waitFor()
@@ -178,25 +178,25 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   await keys.type('half a thought')
   await keys.press('ArrowUp')
   expect(await textOf(composer)).toBe('first prompt')
-  await keys.press('Control+z')
+  await keys.press('ControlOrMeta+z')
   expect(await textOf(composer)).toBe('half a thought')
   await keys.press('End')
   await keys.press('ArrowUp')
   expect(await textOf(composer)).toBe('first prompt')
 
-  await keys.press('Control+o')
+  await keys.press('ControlOrMeta+o')
   await app.choosePath(second)
   await eventually(async () => expect(await textOf(composer)).toBe(''))
   expect(await chip.count()).toBe(0)
-  await keys.press('Control+Shift+BracketLeft')
+  await keys.press('ControlOrMeta+Shift+BracketLeft')
   await eventually(async () => expect(await textOf(composer)).toBe('half a thought'))
   await chip.waitFor()
 
   await page.getByRole('button', { name: 'Edit & resend' }).first().click()
   await page.getByRole('textbox', { name: 'Edit & resend' }).fill('first prompt, better')
-  await keys.press('Control+Shift+BracketLeft')
+  await keys.press('ControlOrMeta+Shift+BracketLeft')
   await eventually(async () => expect(await textOf(composer)).toBe(''))
-  await keys.press('Control+Shift+BracketLeft')
+  await keys.press('ControlOrMeta+Shift+BracketLeft')
   await eventually(async () =>
     expect(await textOf(composer)).toBe('first prompt, better\n\nhalf a thought'),
   )
@@ -210,7 +210,7 @@ test('what is typed on the way to another project is for that one, however slow 
   await keys.type('first prompt')
   await keys.press('Enter')
   await page.getByRole('button', { name: 'Send message' }).waitFor()
-  await keys.press('Control+o')
+  await keys.press('ControlOrMeta+o')
   await app.choosePath(second)
   const projects = page.getByRole('navigation', { name: 'Project' })
   const project = (name: string) => projects.locator('[data-current]', { hasText: name })
@@ -219,7 +219,7 @@ test('what is typed on the way to another project is for that one, however slow 
   await keys.type('half a thought')
 
   app.process.kill('SIGSTOP')
-  await keys.press('Control+Shift+BracketLeft')
+  await keys.press('ControlOrMeta+Shift+BracketLeft')
   await keys.type('at once')
   await keys.press('Enter')
   await keys.type('for the ')
@@ -230,7 +230,7 @@ test('what is typed on the way to another project is for that one, however slow 
   await eventually(() => expect(told()).toEqual(['prompt first prompt', 'prompt at once']))
   await page.getByRole('main').getByText('first prompt', { exact: true }).first().waitFor()
 
-  await keys.press('Control+Shift+BracketRight')
+  await keys.press('ControlOrMeta+Shift+BracketRight')
   await eventually(async () => expect(await textOf(field)).toBe('half a thought'))
   await project('second').waitFor()
 
@@ -246,9 +246,9 @@ test('what is typed on the way to another project is for that one, however slow 
   await project('first').waitFor()
 
   app.process.kill('SIGSTOP')
-  await keys.press('Control+Shift+BracketRight')
+  await keys.press('ControlOrMeta+Shift+BracketRight')
   expect(await textOf(field)).toBe('half a thought')
-  await keys.press('Control+Shift+BracketRight')
+  await keys.press('ControlOrMeta+Shift+BracketRight')
   expect(await textOf(field)).toBe('for the first one')
   app.process.kill('SIGCONT')
 })
@@ -296,7 +296,7 @@ test('a new session is empty from the first moment, with nothing to load', async
       if (document.querySelector('.chat-loading')) document.body.dataset.hasLoaded = ''
     }).observe(document.body, { childList: true, subtree: true })
   })
-  await keys.press('Control+n')
+  await keys.press('ControlOrMeta+n')
   await page.getByText('Pick a project and describe what you want done.').waitFor()
   // Longer than its history takes.
   await page.waitForTimeout(600)

@@ -48,7 +48,7 @@ test('files open from a message and the palette, are edited and saved, and no ed
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   const text = (name: string) => page.getByRole('textbox', { name, exact: true })
   const openByName = async (name: string) => {
-    await keyboard.press('Control+k')
+    await keyboard.press('ControlOrMeta+k')
     await keyboard.type(name)
     await page.getByRole('option', { name }).first().waitFor()
     await keyboard.press('Enter')
@@ -61,7 +61,7 @@ test('files open from a message and the palette, are edited and saved, and no ed
   await editor.getByText('"two"').waitFor()
 
   await editor.click()
-  await keyboard.press('Control+End')
+  await keyboard.press('ControlOrMeta+End')
   await keyboard.type('// more')
   await press('Save file')
   await page.getByText('saved', { exact: true }).waitFor()
@@ -194,7 +194,7 @@ test('a project inside a repository shows its own changes, whoever makes them, a
   await editor.click()
   await keyboard.type('draft ')
 
-  await keyboard.press('Control+Shift+F')
+  await keyboard.press('ControlOrMeta+Shift+F')
   const search = page.getByRole('dialog', { name: 'Search workspace' })
   await search.getByRole('button', { name: 'FILES', exact: true }).click()
   await search.getByRole('textbox').fill('needle')

@@ -84,7 +84,7 @@ test('an agent’s question stays with its session and goes with it', async () =
   await keyboard.type('dialogs')
   await keyboard.press('Enter')
   await question.waitFor()
-  await keyboard.press('Control+n')
+  await keyboard.press('ControlOrMeta+n')
   await main.getByText('Your technical director').waitFor()
   await question.waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'dialogs' }).first().click()
@@ -113,7 +113,7 @@ test('a dropped folder opens as a project, and the palette leads back to a sessi
   await page.getByText('Starts in second').waitFor()
 
   await composer(page).focus()
-  await keyboard.press('Control+k')
+  await keyboard.press('ControlOrMeta+k')
   await keyboard.type('milk first')
   await palette.getByRole('option', { name: 'remember the milk' }).waitFor()
   await keyboard.press('Enter')
@@ -123,7 +123,7 @@ test('a dropped folder opens as a project, and the palette leads back to a sessi
   // Over a menu, too, the keys are for the palette.
   await page.locator('.tab-open').first().click({ button: 'right' })
   await page.getByRole('menuitem').first().waitFor()
-  await keyboard.press('Control+k')
+  await keyboard.press('ControlOrMeta+k')
   await palette.waitFor()
   await page.getByRole('menuitem').first().waitFor({ state: 'detached' })
   await keyboard.type('/new')
@@ -152,14 +152,14 @@ test('a draft and the place in a conversation outlast a visit to another view', 
   }
 
   // Whoever closes a pane by its button goes on writing.
-  await keyboard.press('Control+g')
+  await keyboard.press('ControlOrMeta+g')
   await page.getByRole('button', { name: 'Close diff viewer' }).press('Enter')
   await page.locator('.diff-viewer').waitFor({ state: 'detached' })
 
   await scroller.evaluate((element) => element.scrollTo({ top: 150 }))
   await keyboard.type('a draft')
 
-  await keyboard.press('Control+k')
+  await keyboard.press('ControlOrMeta+k')
   await keyboard.type('/fork')
   await keyboard.press('Enter')
   await composer(page).waitFor({ state: 'hidden' })
@@ -168,7 +168,7 @@ test('a draft and the place in a conversation outlast a visit to another view', 
   expect(await scroller.evaluate(({ scrollTop }) => scrollTop)).toBe(150)
 
   // No key reaches the chat behind a dialog, where Escape would not close it.
-  for (const key of ['Control+Shift+P', 'Control+f', 'Tab', 'Tab']) await keyboard.press(key)
+  for (const key of ['Control+Shift+P', 'ControlOrMeta+f', 'Tab', 'Tab']) await keyboard.press(key)
   await keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 
@@ -201,30 +201,30 @@ test('a menu cuts what the clipboard takes, and pastes into the field it was ope
     await page.getByRole('menuitem', { name: item }).click()
   }
   await keyboard.type('one two')
-  await keyboard.press('Control+Shift+ArrowLeft')
+  await keyboard.press('ControlOrMeta+Shift+ArrowLeft')
   await openMenu()
   await keyboard.press('ArrowDown')
   await keyboard.press('Enter')
   await eventually(async () => expect(await composer(page).inputValue()).toBe('one '))
 
-  await keyboard.press('Control+a')
+  await keyboard.press('ControlOrMeta+a')
   await choose('Paste')
   await eventually(async () => expect(await composer(page).inputValue()).toBe('two'))
 
   // Fields that the page draws from its state take it up as typed, however long it is.
-  await keyboard.press('Control+k')
+  await keyboard.press('ControlOrMeta+k')
   await keyboard.type('/new')
-  await keyboard.press('Control+a')
+  await keyboard.press('ControlOrMeta+a')
   await choose('Paste')
   await page.getByText('No matches').waitFor()
   await keyboard.press('Escape')
   await page.evaluate(() => navigator.clipboard.writeText('line\n'.repeat(5000)))
-  await keyboard.press('Control+a')
+  await keyboard.press('ControlOrMeta+a')
   await choose('Paste')
   await eventually(async () => expect(await composer(page).inputValue()).toHaveLength(25_000))
   await composer(page).fill('two')
 
-  await keyboard.press('Control+a')
+  await keyboard.press('ControlOrMeta+a')
   await page.evaluate(() => {
     navigator.clipboard.writeText = () => Promise.reject(new Error('Refused'))
   })
@@ -272,7 +272,7 @@ test('Tab reaches all that can be used, and shows where it is', async () => {
   await page.getByRole('button', { name: 'View all' }).click()
   await main.getByRole('searchbox').waitFor()
   await eventually(() => expect(goRound()).resolves.toEqual([]))
-  await keyboard.press('Control+Comma')
+  await keyboard.press('ControlOrMeta+Comma')
   await main.getByText('Custom Models').waitFor()
   await eventually(() => expect(goRound()).resolves.toEqual([]))
 })

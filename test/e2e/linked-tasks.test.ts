@@ -103,18 +103,18 @@ test(
     const messageOf = async (name: string) => {
       await chip(new RegExp(`^${name} .*vell/`)).click()
       await page.locator('[aria-pressed="true"]', { hasText: name }).waitFor()
-      await page.keyboard.press('Control+g')
+      await page.keyboard.press('ControlOrMeta+g')
       await page.getByRole('button', { name: 'Commit', exact: true }).click()
       return message.inputValue()
     }
     await messageOf('api')
     await message.fill('Of the api')
-    await page.keyboard.press('Control+g')
+    await page.keyboard.press('ControlOrMeta+g')
     expect(await messageOf('app')).toBe('')
-    await page.keyboard.press('Control+g')
+    await page.keyboard.press('ControlOrMeta+g')
     expect(await messageOf('api')).toBe('Of the api')
     await dialog.getByRole('button', { name: 'Cancel' }).click()
-    await page.keyboard.press('Control+g')
+    await page.keyboard.press('ControlOrMeta+g')
 
     gh.fail('pr create --repo acme/api', 'no right to do that')
     await page.getByRole('button', { name: 'Ship all' }).click()

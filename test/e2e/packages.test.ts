@@ -141,9 +141,9 @@ test('packages are found, installed and updated, and the agent follows their ski
 
   await later.getByRole('button', { name: 'Run', exact: true }).click()
   await eventually(async () => expect(await composer.inputValue()).toBe('/skill:open-ends '))
-  await later.keyboard.press('Control+z')
+  await later.keyboard.press('ControlOrMeta+z')
   expect(await composer.inputValue()).toBe('half a thought')
-  await later.keyboard.press('Control+Shift+z')
+  await later.keyboard.press('ControlOrMeta+Shift+z')
   expect(await composer.inputValue()).toBe('/skill:open-ends ')
   await later.keyboard.press('Enter')
   await later.getByText('I follow the skill').waitFor()

@@ -29,7 +29,7 @@ async function openChat(script: AgentScript = {}) {
 test('a model and its effort are chosen with the keys, and come first the next time', async () => {
   const { page, keys, told } = await openChat()
   const models = page.getByRole('option')
-  await keys.press('Control+Shift+M')
+  await keys.press('ControlOrMeta+Shift+M')
   await models.first().waitFor()
   expect(await models.first().textContent()).toContain('steady')
   await keys.type('practice slow')
@@ -47,7 +47,7 @@ test('a model and its effort are chosen with the keys, and come first the next t
   await eventually(() =>
     expect(composer.evaluate((field) => field === document.activeElement)).resolves.toBe(true),
   )
-  await keys.press('Control+Shift+M')
+  await keys.press('ControlOrMeta+Shift+M')
   await models.first().waitFor()
   expect(await models.first().textContent()).toContain('Practice (slow)')
   await keys.press('Escape')
@@ -78,12 +78,12 @@ test('what is typed goes where the user is, while the agent changes its model', 
   const { page, keys } = await openChat({
     on: { set_model: [[{ wait: { file: ready } }, { ordinary: true }]] },
   })
-  await keys.press('Control+Shift+M')
+  await keys.press('ControlOrMeta+Shift+M')
   await page.getByRole('option', { name: 'Practice (slow)' }).waitFor()
   await keys.type('slow')
   await keys.press('Enter')
   await keys.type('go')
-  await keys.press('Control+k')
+  await keys.press('ControlOrMeta+k')
   const search = page.getByRole('dialog').getByRole('combobox')
   await search.waitFor()
   await keys.type('mi')
@@ -96,9 +96,9 @@ test('what is typed goes where the user is, while the agent changes its model', 
   await keys.type(' on')
 
   // What had the focus before is gone by the time the palette closes.
-  await keys.press('Control+Shift+M')
+  await keys.press('ControlOrMeta+Shift+M')
   await page.getByRole('option').first().waitFor()
-  await keys.press('Control+k')
+  await keys.press('ControlOrMeta+k')
   await search.waitFor()
   await keys.press('Escape')
   await search.waitFor({ state: 'detached' })

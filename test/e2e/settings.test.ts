@@ -54,13 +54,13 @@ test('edits hold at once, last with Save alone, and stay when it fails', async (
 
   const files = page.getByLabel('File tree', { exact: true })
   await files.focus()
-  await page.keyboard.press('Control+B')
+  await page.keyboard.press('ControlOrMeta+B')
   await page.getByText('Ctrl+B is already used by Sidebar').waitFor()
   const palette = page.getByLabel('Command palette', { exact: true })
   await palette.focus()
-  await page.keyboard.press('Control+J')
+  await page.keyboard.press('ControlOrMeta+J')
   expect(await palette.inputValue()).toBe('Ctrl+J')
-  await page.keyboard.press('Control+J')
+  await page.keyboard.press('ControlOrMeta+J')
   await page.getByRole('dialog').getByRole('combobox').waitFor()
   await page.keyboard.press('Escape')
 
@@ -82,14 +82,14 @@ test('edits hold at once, last with Save alone, and stay when it fails', async (
   expect(await second.page.getByLabel('Chat Width').inputValue()).toBe('normal')
   await second.page.getByLabel('Chat Width').selectOption('full')
   await second.page.getByLabel('Command palette', { exact: true }).focus()
-  await second.page.keyboard.press('Control+J')
+  await second.page.keyboard.press('ControlOrMeta+J')
   await save(second.page)
   await second.close()
 
   const third = await openApp({ home, folder })
   await openSettings(third.page)
   expect(await third.page.getByLabel('Chat Width').inputValue()).toBe('full')
-  await third.page.keyboard.press('Control+J')
+  await third.page.keyboard.press('ControlOrMeta+J')
   await third.page.getByRole('dialog').getByRole('combobox').waitFor()
 }, 120_000)
 

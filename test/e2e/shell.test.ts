@@ -177,9 +177,9 @@ test('the menu gets the keys that the page leaves over', async () => {
     })
     return seen
   })
-  await page.keyboard.press('Control+Shift+O')
-  await page.keyboard.press('Control+Shift+N')
-  await page.keyboard.press('Control+O')
+  await page.keyboard.press('ControlOrMeta+Shift+O')
+  await page.keyboard.press('ControlOrMeta+Shift+N')
+  await page.keyboard.press('ControlOrMeta+O')
   await eventually(async () =>
     expect(await actions.jsonValue()).toEqual(['menu:new-workspace', 'menu:open-project']),
   )

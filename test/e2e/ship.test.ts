@@ -61,7 +61,7 @@ function controls(page: Page) {
     answer: (name: string) => page.getByRole('dialog').getByRole('button', { name }).click(),
     async writeMessage(text: string) {
       await message.fill(text)
-      await message.press('Control+Enter')
+      await message.press('ControlOrMeta+Enter')
     },
   }
 }
@@ -75,7 +75,7 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
 
   await page.getByText('Vell running').waitFor()
   for (const name of ['a.txt', 'b.txt', 'c.txt', 'new.txt']) write(name, `${name}\n`)
-  await page.keyboard.press('Control+g')
+  await page.keyboard.press('ControlOrMeta+g')
   await page.getByText('main · 4 changed').waitFor()
   await page.keyboard.press('Control+Backquote')
   const terminal = await page.getByRole('region', { name: 'Terminal' }).boundingBox()
@@ -86,14 +86,14 @@ test('a commit takes what is shown or staged, and a refused one loses nothing', 
   await page.locator('.dialog-overlay').click({ trial: true, position, timeout: 5000 })
   // A key that hides the changes takes the dialog with it, but no text.
   await message.fill('Four files')
-  await page.keyboard.press('Control+g')
+  await page.keyboard.press('ControlOrMeta+g')
   await message.waitFor({ state: 'detached' })
-  await page.keyboard.press('Control+g')
+  await page.keyboard.press('ControlOrMeta+g')
   await page.getByText('main · 4 changed').waitFor()
   await button('Commit').click()
   expect(await message.inputValue()).toBe('Four files')
   await page.getByRole('checkbox', { name: 'new.txt' }).check()
-  await message.press('Control+Enter')
+  await message.press('ControlOrMeta+Enter')
   await page.getByText(/^Committed [0-9a-f]{8}\.$/).waitFor()
   expect(committed()).toEqual(['a.txt', 'b.txt', 'c.txt', 'new.txt'])
 
@@ -175,11 +175,11 @@ test('a topic is pushed under its own name, and becomes a pull request', async (
   await page.evaluate((path) => window.vellDesktop.workspace.create('other', path), other)
   await page.reload()
   await page.getByText('Vell running').waitFor()
-  await page.keyboard.press('Control+g')
+  await page.keyboard.press('ControlOrMeta+g')
   await page.getByText('topic · 1 changed').waitFor()
 
   // Another branch is checked out while the question is open: nothing is pushed.
-  await page.keyboard.press('Control+Shift+h')
+  await page.keyboard.press('ControlOrMeta+Shift+h')
   await writeMessage('On a topic')
   await page.getByText('Push topic to origin/topic?').waitFor()
   git('switch', '--quiet', 'main')
@@ -228,7 +228,7 @@ test('a topic is pushed under its own name, and becomes a pull request', async (
 
   const { page: later } = await openApp(options)
   await later.getByText('Vell running').waitFor()
-  await later.keyboard.press('Control+g')
+  await later.keyboard.press('ControlOrMeta+g')
   await later.getByRole('button', { name: 'Open PR #1' }).waitFor()
 })
 
@@ -247,7 +247,7 @@ test('what is rejected goes back to its staged text, unless it has changed since
   const settings = { openToHomeOnLaunch: false, permissionMode: 'trusted' } as const
   const { page } = await openApp({ home, folder, settings })
   await page.getByText('Vell running').waitFor()
-  await page.keyboard.press('Control+g')
+  await page.keyboard.press('ControlOrMeta+g')
   await page.getByText('4 files', { exact: true }).waitFor()
   git('checkout', '--', 'link.txt')
   await page.getByText('2 files', { exact: true }).waitFor()

@@ -79,7 +79,7 @@ test('six people cost few draw calls, and equal news nothing', { timeout: 120_00
 
 /** From the press of a key to the picture that shows it: the median of many. */
 async function typingTime(page: Page): Promise<number> {
-  await page.keyboard.press('Control+k')
+  await page.keyboard.press('ControlOrMeta+k')
   await page.getByRole('dialog').getByRole('combobox').waitFor()
   await page.evaluate(() => {
     const times: number[] = []

@@ -139,7 +139,7 @@ test('tabs keep their order, sessions get names, and a working tab is not closed
     element.style.maxWidth = '120px'
   })
   for (const name of ['one', 'two', 'three']) {
-    await page.keyboard.press('Control+Shift+BracketRight')
+    await page.keyboard.press('ControlOrMeta+Shift+BracketRight')
     const current = projects.locator('[data-current]', { hasText: name })
     await eventually(async () => {
       const [tab, frame] = [(await current.boundingBox())!, (await strip.boundingBox())!]
@@ -151,7 +151,7 @@ test('tabs keep their order, sessions get names, and a working tab is not closed
   const trigger = sidebar.getByTitle(/Click to switch/)
   await trigger.dblclick()
   await page.keyboard.type('3')
-  await page.keyboard.press('Control+Shift+BracketRight')
+  await page.keyboard.press('ControlOrMeta+Shift+BracketRight')
   await eventually(async () => expect(await order()).toEqual(['two', '3', 'one']))
   await page.getByText('Starts in one').waitFor()
   // A click beside the list must not find the page moved under the pointer.

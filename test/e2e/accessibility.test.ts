@@ -1,16 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
-import type { AxeResults, RunOptions } from 'axe-core'
-import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { converse, settled } from '../../dev/conversation'
-import { BUILTIN_THEMES } from '../../shared/themes/builtin-themes'
-import { resolveThemeVars } from '../../shared/themes/theme-vars'
+import { converse } from '../../dev/conversation'
 import type { View } from '../../ui/store/views/views'
 import { eventually } from '../eventually'
 import { localRunFolder, writeRun } from '../workflow-runs'
 import { createProject, openApp } from './app'
+import { accessibilityFaults } from './axe'
 
 const LONG_PATH = `${'folder/'.repeat(40)}name.txt`
 
@@ -39,48 +34,6 @@ const OVER_CHAT: Record<string, { open: string; close: string; shown: string }> 
   palette: { open: 'ControlOrMeta+k', close: 'Escape', shown: 'role=dialog' },
 }
 
-declare const axe: { run(root: Node, options: RunOptions): Promise<AxeResults> }
-
-const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
-
-async function faultsOf(page: Page, options: RunOptions = {}): Promise<string[]> {
-  const { violations } = await page.evaluate(
-    (options) =>
-      axe.run(document, {
-        ...options,
-        resultTypes: ['violations'],
-        // Chromium itself lets the keys reach what scrolls.
-        rules: { 'scrollable-region-focusable': { enabled: false } },
-      }),
-    options,
-  )
-  return violations.flatMap(({ id, nodes }) =>
-    nodes.map(({ html, any }) => `${id}: ${html.slice(0, 200)} (${any[0]?.message ?? ''})`),
-  )
-}
-
-/** What shows no whole ring at its sides when the keys reach it. */
-const cutRings = (page: Page): Promise<string[]> =>
-  page.evaluate(() => {
-    const before = document.activeElement
-    const stops = document.querySelectorAll<HTMLElement>('button:enabled, input, select')
-    const cut = [...stops].filter((stop) => {
-      stop.focus({ focusVisible: true } as FocusOptions)
-      if (document.activeElement !== stop) return false
-      const { outlineStyle, outlineWidth, outlineOffset } = getComputedStyle(stop)
-      const beyond =
-        outlineStyle === 'none' ? 0 : parseFloat(outlineWidth) + parseFloat(outlineOffset)
-      const { left, right } = stop.getBoundingClientRect()
-      let frame = stop.parentElement
-      while (frame && getComputedStyle(frame).overflow === 'visible') frame = frame.parentElement
-      if (!frame || beyond <= 0) return false
-      const edge = frame.getBoundingClientRect().left + frame.clientLeft
-      return left - beyond < edge - 0.5 || right + beyond > edge + frame.clientWidth + 0.5
-    })
-    if (before instanceof HTMLElement) before.focus()
-    return cut.map(({ outerHTML }) => `cut focus ring: ${outerHTML.slice(0, 200)}`)
-  })
-
 test('every view is fit for a screen reader, and can be read in every theme', {
   timeout: 240_000,
 }, async () => {
@@ -91,33 +44,12 @@ test('every view is fit for a screen reader, and can be read in every theme', {
   })
   execFileSync('git', ['init', '--quiet', folder])
   const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
-  // What fades or turns would be looked at half-way.
-  await page.addStyleTag({
-    content: '*, ::before, ::after { animation: none !important; transition: none !important }',
-  })
   await page.getByText(/Vell running/).waitFor()
   await converse(page, 'markdown')
-  await page.evaluate(checker)
 
   const faults: string[] = []
   const look = async (view: string) => {
-    await settled(page)
-    const found = await faultsOf(page)
-    for (const { id, file } of BUILTIN_THEMES) {
-      await page.evaluate(
-        ([vars, kind]) => {
-          const root = document.documentElement
-          for (const [name, value] of Object.entries(vars)) root.style.setProperty(name, value)
-          root.classList.toggle('light', kind === 'light')
-          root.style.colorScheme = kind
-        },
-        [resolveThemeVars(file), file.kind] as const,
-      )
-      const unreadable = await faultsOf(page, { runOnly: ['color-contrast'] })
-      found.push(...unreadable.map((fault) => `in ${id}, ${fault}`))
-    }
-    // Last, since a list closes when the focus leaves it.
-    found.push(...(await cutRings(page)))
+    const found = await accessibilityFaults(page)
     faults.push(...found.map((fault) => `${view}: ${fault}`))
   }
   for (const [view, name] of Object.entries(VIEWS)) {

@@ -3,9 +3,6 @@ import { BUNDLED_LANGUAGES, LANGUAGE_RESOURCES, NAMESPACE, SOURCE_LANGUAGE } fro
 import type { CatalogueTree } from '../shared/i18n/keys'
 import { agentLocales } from './agent-locales'
 
-/** The others are still being translated, and may lack texts. */
-const FINISHED: string[] = []
-
 const PLURAL_FORMS = ['one', 'few', 'many', 'other'] as const
 
 function flatten(tree: CatalogueTree, path = ''): [string, string][] {
@@ -45,8 +42,7 @@ describe.each(BUNDLED_LANGUAGES.filter((code) => code !== SOURCE_LANGUAGE))('%s'
   const texts = textsOf(code)
 
   test('has the English keys in their order, with plural forms of its own', () => {
-    const wanted = keysFor(code).filter((key) => FINISHED.includes(code) || texts.has(key))
-    expect([...texts.keys()]).toEqual(wanted)
+    expect([...texts.keys()]).toEqual(keysFor(code))
   })
 
   test('keeps placeholders and tags', () => {

@@ -7,22 +7,21 @@ import { breakOff, speechFile, startPracticeHub } from '../speech/hub'
 import { createProject, openApp } from './app'
 
 const SENTENCE = 'please repair login settings before sunday'
-/**
- * The microphone runs in real time, and a machine that stalls tears a word out of it. Where the
- * words themselves are not the point, this is enough.
- */
-const WORDS = /^\w+( \w+){2,}$/
 const DECODER = 'onnx/decoder_model_merged_quantized.onnx'
 const WAV_HEADER_BYTES = 44
 const PATIENCE = { timeout: 40_000 }
 
+/** How often the microphone says the sentence: for most of the minute that a dictation may last. */
+const REPEATS = 8
+
 /** What the page was given by the microphone and has asked of its workers. */
 declare const seen: { tracks: MediaStreamTrack[]; requests: number }
+declare const speaker: { say(wav: number[]): Promise<void> }
 
-async function openDictation({ repeats = 1, installed = [] as string[] } = {}) {
+async function openDictation({ installed = [] as string[], hearsMicrophone = false } = {}) {
   const { home, folder } = createProject()
   const wav = readFileSync(speechFile('say.wav'))
-  const more = Array(repeats - 1).fill(wav.subarray(WAV_HEADER_BYTES))
+  const more = Array(REPEATS - 1).fill(wav.subarray(WAV_HEADER_BYTES))
   const sound = Buffer.concat([wav, ...more])
   sound.writeUInt32LE(sound.length - 8, 4)
   sound.writeUInt32LE(sound.length - WAV_HEADER_BYTES, WAV_HEADER_BYTES - 4)
@@ -45,6 +44,7 @@ async function openDictation({ repeats = 1, installed = [] as string[] } = {}) {
   const loaded: string[] = []
   page.context().on('request', (request) => loaded.push(request.url()))
   await page.evaluate(watchPage)
+  if (!hearsMicrophone) await page.evaluate(addSpeaker)
   const box = page.locator('.composer-text')
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   return {
@@ -57,9 +57,10 @@ async function openDictation({ repeats = 1, installed = [] as string[] } = {}) {
     models,
     row: (name: string) => page.getByRole('listitem', { name }),
     reads: (text: string) => expect.poll(() => box.inputValue(), PATIENCE).toBe(text),
-    async hearsWords() {
-      await expect.poll(() => box.inputValue(), PATIENCE).toMatch(WORDS)
-      return box.inputValue()
+    /** Says the sentence into the running dictation. */
+    async speak() {
+      await button('Stop and insert text').waitFor()
+      await page.evaluate((bytes) => speaker.say(bytes), [...wav])
     },
     /** On a slow machine the silence may have ended it already. */
     async stop() {
@@ -85,12 +86,35 @@ function watchPage(): void {
   } as typeof post
 }
 
+/**
+ * Microphone and audio context each keep their own time, and when the machine stalls, the browser
+ * tears holes into the sound between them. So where every word counts, the microphone is still
+ * opened, but the sound is played within the recorder's context, which loses nothing.
+ */
+function addSpeaker(): void {
+  AudioContext.prototype.createMediaStreamSource = function (this: AudioContext) {
+    const input = this.createGain()
+    // Without a playing source the recorder would get no sound at all, not even silence.
+    const silence = new ConstantSourceNode(this, { offset: 0 })
+    silence.connect(input)
+    silence.start()
+    const say = async (wav: number[]) => {
+      const buffer = await this.decodeAudioData(new Uint8Array(wav).buffer)
+      const voice = new AudioBufferSourceNode(this, { buffer })
+      voice.connect(input)
+      voice.start()
+    }
+    Object.assign(window, { speaker: { say } })
+    return input as never
+  }
+}
+
 const microphones = (page: Page) =>
   page.evaluate(() => seen.tracks.map(({ readyState }) => readyState))
 const requests = (page: Page) => page.evaluate(() => seen.requests)
 
 test('a model is installed and writes at the caret, also after a download that broke off', async () => {
-  const { page, hub, box, button, loaded, row, reads, hearsWords, stop } = await openDictation()
+  const { page, hub, box, button, loaded, row, reads, speak, stop } = await openDictation()
   const modelReads = () => loaded.filter((url) => url.includes('vell-voice')).length
   await box.fill('()')
   await box.press('ArrowLeft')
@@ -102,6 +126,7 @@ test('a model is installed and writes at the caret, also after a download that b
   expect(page.workers()).toEqual([])
 
   await button('Start voice dictation').click()
+  await speak()
   await reads(`(${SENTENCE})`)
   await stop()
   expect(await requests(page)).toBe(1)
@@ -118,7 +143,8 @@ test('a model is installed and writes at the caret, also after a download that b
   await button('Chat').click()
   await box.fill('')
   await button('Start voice dictation').click()
-  await hearsWords()
+  await speak()
+  await reads(SENTENCE)
   await stop()
   expect(modelReads()).toBe(firstReads)
 
@@ -129,6 +155,7 @@ test('a model is installed and writes at the caret, also after a download that b
   await button('Chat').click()
   await box.fill('')
   await button('Start voice dictation').click()
+  await speak()
   await reads(SENTENCE)
   await stop()
   expect(loaded.filter((url) => url.endsWith('parakeet-v2/encoder-model.int8.onnx'))).toHaveLength(
@@ -145,20 +172,19 @@ test('a model is installed and writes at the caret, also after a download that b
 }, 120_000)
 
 test('while the keys are held the text grows at each pause, beside what is typed', async () => {
-  const { app, page, box, button, reads, hearsWords } = await openDictation({
-    repeats: 2,
+  const { app, page, box, button, reads, speak } = await openDictation({
     installed: ['parakeet-v2'],
   })
   await expect.poll(() => button('Start voice dictation').isEnabled()).toBe(true)
   const keys = ['ControlOrMeta', 'Shift', 'T']
   for (const key of keys) await page.keyboard.down(key)
-  const first = await hearsWords()
+  await speak()
+  await reads(SENTENCE)
   await box.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(0, 0))
   await page.keyboard.insertText('Note: ')
-  // More than one sentence has.
-  await expect.poll(() => box.inputValue(), PATIENCE).toMatch(/^Note:( \w+){7,}$/)
-  const both = (await box.inputValue()).slice('Note: '.length)
-  expect(both.slice(0, first.length)).toBe(first)
+  await speak()
+  const both = `${SENTENCE} ${SENTENCE}`
+  await reads(`Note: ${both}`)
   await page.keyboard.insertText('so ')
   await reads(`Note: so ${both}`)
   expect(await microphones(page)).toEqual(['live'])
@@ -183,8 +209,9 @@ test('while the keys are held the text grows at each pause, beside what is typed
 }, 120_000)
 
 test('a damaged model is told at the button, and works again once it is whole', async () => {
-  const { page, button, loaded, models, hearsWords, stop } = await openDictation({
+  const { page, box, button, loaded, models, stop } = await openDictation({
     installed: ['whisper-base', 'moonshine-tiny'],
+    hearsMicrophone: true,
   })
   const decoder = join(models, 'whisper-base', DECODER)
   truncateSync(decoder, 900)
@@ -197,7 +224,8 @@ test('a damaged model is told at the button, and works again once it is whole', 
 
   cpSync(speechFile('whisper-base', DECODER), decoder)
   await button('Start voice dictation').click()
-  await hearsWords()
+  // These come through the microphone itself, so some may be torn.
+  await expect.poll(() => box.inputValue(), PATIENCE).toMatch(/^\w+( \w+){2,}$/)
   await stop()
   expect(await button('Start voice dictation').getAttribute('title')).toBe('Start voice dictation')
 

@@ -367,7 +367,7 @@ export class WorkspaceManager {
 
   /** The mode that a tab's agent was started with. */
   permissionModeOf(runtimeId: string): string | null {
-    return this.runtimes.table.get(runtimeId)?.permissionMode ?? null
+    return this.runtimes.table.get(runtimeId)?.info.permissionMode ?? null
   }
 
   getWorkspaceSessionRuntime(workspaceId: string): SessionRuntimeInfo | null {

@@ -1,4 +1,5 @@
 import type { VellStatus } from './agent'
+import type { PermissionMode } from './permissions'
 
 export type LinkedTaskMode = 'isolated' | 'inPlace'
 export type RepoRole = 'main' | 'linked'
@@ -79,6 +80,8 @@ export interface SessionRuntimeInfo extends VellStatus {
   workingSince?: number
   /** Its agent works on a command outside a turn, such as a compaction. */
   owesAnswer?: boolean
+  /** What its agent was started with, and keeps until it is restarted. */
+  permissionMode?: PermissionMode
   active: boolean
   promptRefusal?: string
   /** A launched task that no run took up, on its way back to the user; told once. */

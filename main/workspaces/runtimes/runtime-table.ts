@@ -17,8 +17,6 @@ export interface SessionRuntimeEntry {
   stops: number
   /** Starts under way, also while they still wait for what the agent needs. */
   startsInFlight: number
-  /** Fixed at the start of its agent. */
-  permissionMode: string | null
   info: SessionRuntimeInfo
 }
 
@@ -53,7 +51,6 @@ export class RuntimeTable {
       waitingTask: null,
       stops: 0,
       startsInFlight: 0,
-      permissionMode: null,
       info: {
         ...manager.getStatus(),
         runtimeId,

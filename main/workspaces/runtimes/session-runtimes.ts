@@ -1,4 +1,5 @@
 import { t } from '../../../shared/i18n'
+import { PERMISSION_MODES } from '../../../shared/settings/app-settings'
 import type { AgentRpcResponse, VellStartOptions } from '../../../shared/types/agent'
 import type {
   SessionRuntimeCloseResult,
@@ -118,7 +119,9 @@ export class SessionRuntimes {
       if (!isWanted()) return this.unwantedStart(entry)
       const { status } = manager.getStatus()
       if (status !== 'running' && status !== 'starting') {
-        entry.permissionMode = complete.env?.[PERMISSION_MODE_ENV] ?? null
+        const given = complete.env?.[PERMISSION_MODE_ENV]
+        const permissionMode = PERMISSION_MODES.find((mode) => mode === given)
+        entry.info = { ...entry.info, permissionMode }
       }
       await manager.start(complete)
     } finally {

@@ -4,6 +4,7 @@ import { AskUserCard } from '../../chat/cards/ask-user-card'
 import { ChatHint } from '../../chat/cards/chat-hint'
 import { ChatSearch } from '../../chat/search/chat-search'
 import { Composer } from '../../features/composer/composer'
+import { FormerModeNotice } from '../../features/composer/pickers/former-mode-notice'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { FramePacer, useFrameState } from '../../store/frame-state'
@@ -53,6 +54,7 @@ export function ChatColumn({ isVisible, search }: { isVisible: boolean; search: 
         <div className={column}>
           <CouncilPanels />
           {!isEmpty && <JoinedTurnBanner />}
+          <FormerModeNotice />
           <ChatHint />
           {!isEmpty && <AskUserCard />}
           <Composer dropZone={dropZone} />

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
+import { accessibilityFaults } from './axe'
 
 async function openProject(script: (home: string) => AgentScript = () => ({})) {
   const { home, folder } = createProject({ 'notes.txt': 'Hello' })
@@ -56,6 +57,7 @@ test('a task goes into a worktree of its own, and is reviewed there when it is d
     .getByRole('alert')
     .getByText(/commit/)
     .waitFor()
+  await launcher.locator(':focus').waitFor()
 
   git('add', '.')
   git('commit', '--quiet', '--message', 'Begin')
@@ -125,10 +127,12 @@ test('a session that waits for approval and a paused workflow need attention; th
   await view.getByText('2 needs attention').waitFor()
   await card('needs approval').waitFor()
 
-  await button('Proceed').click()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await button('Proceed').press('Enter')
   await view
     .getByRole('list', { name: 'Workflow activity' })
     .getByText('completed', { exact: true })
     .waitFor()
   await view.getByText('1 needs attention').waitFor()
+  expect(await view.locator(':focus').innerText()).toContain('completed')
 })

@@ -10,6 +10,7 @@ import {
 } from '../../dev/agent/testing'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
+import { accessibilityFaults } from './axe'
 import { watchRequests } from './page-requests'
 
 /** The subagents stop halfway until `goOn` is called. */
@@ -164,4 +165,59 @@ test('a slow answer is waited for, and no row is left running when the agent is 
   await button('Finished 2').click()
   expect(await panel.getByRole('img', { name: 'Stopped' }).count()).toBe(2)
   expect(await page.getByRole('main').locator('.spinning').count()).toBe(0)
+})
+
+test('an agent that is spared for its subagents says which permission mode it still has', async () => {
+  const { page, panel, button, row, say, log } = await openChat('vell')
+  const notice = page.getByText(/Vell stays in “Ask before edits” mode/)
+  const starts = () => readLog(log).filter(({ event }) => event === 'start')
+  await say('delegate the parser in background')
+  await page.getByText('Two subagents work on it').waitFor()
+  await button('Send message').waitFor()
+  await button('Subagents, 2 running').press('Enter')
+  await row('scout').press('Enter')
+  await panel.getByText('find: README.md').waitFor()
+  expect(await notice.count()).toBe(0)
+
+  await button('Ask before edits').or(button('Ask edits')).click()
+  await button('Plan / Read-only').click()
+  await notice.waitFor()
+  expect(starts()).toHaveLength(1)
+  expect(await accessibilityFaults(page)).toEqual([])
+
+  await button('Stop them and switch now').press('Enter')
+  await notice.waitFor({ state: 'detached' })
+  await eventually(() =>
+    expect(starts()[1]?.env).toMatchObject({ VELL_DESKTOP_PERMISSION_MODE: 'plan-readonly' }),
+  )
+})
+
+test('the keys stay in the list when their subagent ends, and a flood of rows is counted', async () => {
+  const runs = Array.from({ length: 2000 }, (_, index) => ({ id: `run-${index}` }))
+  const snapshot = JSON.stringify({ kind: 'vell-subagents.async-status-snapshot', runs })
+  const flood = {
+    ...{ type: 'extension_ui_request', id: 'flood', method: 'setWidget' },
+    ...{ widgetKey: 'subagent-async', widgetLines: [`VELL_SUBAGENT_ASYNC_JSON:${snapshot}`] },
+  }
+  const { page, panel, button, row, say, goOn } = await openChat('vell', () => ({
+    prompt: [[{ ordinary: true }], [{ send: flood }, { ordinary: true }]],
+  }))
+  await say('delegate the parser')
+  await button('Subagents, 2 running').press('Enter')
+  await row('reviewer').focus()
+  goOn()
+  await button('Finished 2').and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await panel.locator('.chat-row').getByText('Lines in my list: 1.').waitFor()
+  await button('Send message').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await button('Back to list').press('Enter')
+
+  await say('hello')
+  await panel.getByText(/^\+ 1,?500 more items/).waitFor()
+  expect(await panel.locator('li').count()).toBe(500)
+  await panel.getByRole('button', { name: 'Close' }).press('Enter')
+  await eventually(async () => expect(await page.locator(':focus').count()).toBe(1))
 })

@@ -101,9 +101,15 @@ function WorkflowRow({
   const { Icon, className } = MARKS[status]
   const statusText = t(`missionControl.workflowStatus.${status}`)
   const isPaused = status === 'paused'
+  const opener = useRef<HTMLButtonElement>(null)
+  function resume(): void {
+    // Its own press disables the button, and then removes it.
+    opener.current?.focus()
+    onResume()
+  }
   return (
     <li className="card mission-run">
-      <button type="button" className="quiet" onClick={onOpen}>
+      <button ref={opener} type="button" className="quiet" onClick={onOpen}>
         <Icon className={className} />
         <span className="mission-lines">
           <strong className="truncate">{workflowName}</strong>
@@ -120,7 +126,7 @@ function WorkflowRow({
             isPaused ? 'missionControl.proceedWithWorkflow' : 'missionControl.retryWithWorkflow',
           )}
           disabled={resumeBusy}
-          onClick={onResume}
+          onClick={resume}
         >
           {resumeBusy ? <LoaderCircle className="spinning" /> : <Play />}
           {t(isPaused ? 'missionControl.proceed' : 'common.retry')}

@@ -6,33 +6,39 @@ import { TranscriptNote, TranscriptPanel } from '../../chat/transcript/transcrip
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
-import { SubagentTaskRow } from './subagent-task-row'
+import { SubagentTaskRows } from './subagent-task-row'
 import { SubagentTranscript } from './subagent-transcript'
 
 /** The subagents of the shown session, or the work of the chosen one. */
 export function SubagentPanel({ onClose }: { onClose: () => void }) {
-  const selected = useAppStore(({ subagentTasks, selectedSubagentTaskId }) =>
-    subagentTasks.find(({ id }) => id === selectedSubagentTaskId),
-  )
+  const tasks = useAppStore((state) => state.subagentTasks)
+  const selectedId = useAppStore((state) => state.selectedSubagentTaskId)
+  const selected = tasks.find(({ id }) => id === selectedId)
   const panel = useRef<HTMLDivElement>(null)
   const hadFocus = panel.current?.contains(document.activeElement)
-  // The button that leads from one to the other goes away with the focus.
+  // The button that had the focus goes with its view, or with the end of its subagent.
   useLayoutEffect(() => {
     if (hadFocus && document.activeElement === document.body) {
-      panel.current?.querySelector('button')?.focus()
+      panel.current
+        ?.querySelector<HTMLElement>(selected ? 'button' : '.subagent-list button')
+        ?.focus()
     }
   })
 
   return (
     <div ref={panel} className="subagent-panel">
-      {selected ? <SubagentTranscript task={selected} /> : <SubagentTaskList onClose={onClose} />}
+      {selected ? (
+        <SubagentTranscript task={selected} />
+      ) : (
+        <SubagentTaskList tasks={tasks} onClose={onClose} />
+      )}
     </div>
   )
 }
 
-function SubagentTaskList({ onClose }: { onClose: () => void }) {
+function SubagentTaskList({ tasks, onClose }: { tasks: SubagentTask[]; onClose: () => void }) {
   const { t } = useTranslation()
-  const tasks = useAppStore((state) => state.subagentTasks)
+  const select = useAppStore((state) => state.selectSubagentTask)
   const [showsFinished, setShowsFinished] = useState(false)
   const running = tasks.filter(({ status }) => status === 'running')
   const finished = tasks.filter(({ status }) => status !== 'running')
@@ -54,7 +60,7 @@ function SubagentTaskList({ onClose }: { onClose: () => void }) {
         {running.length > 0 && (
           <>
             <h3 className="subagent-group">{t('chat.subagentPanel.running')}</h3>
-            <TaskRows tasks={running} />
+            <SubagentTaskRows tasks={running} onSelect={select} />
           </>
         )}
         {finished.length > 0 && (
@@ -68,21 +74,10 @@ function SubagentTaskList({ onClose }: { onClose: () => void }) {
             {t('chat.subagentPanel.finished')} <span className="badge">{finished.length}</span>
           </button>
         )}
-        {showsFinished && finished.length > 0 && <TaskRows tasks={finished} />}
+        {showsFinished && finished.length > 0 && (
+          <SubagentTaskRows tasks={finished} onSelect={select} />
+        )}
       </div>
     </TranscriptPanel>
-  )
-}
-
-function TaskRows({ tasks }: { tasks: SubagentTask[] }) {
-  const select = useAppStore((state) => state.selectSubagentTask)
-  return (
-    <ul>
-      {tasks.map((task) => (
-        <li key={task.id}>
-          <SubagentTaskRow task={task} onSelect={select} />
-        </li>
-      ))}
-    </ul>
   )
 }

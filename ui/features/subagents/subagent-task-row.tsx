@@ -1,8 +1,12 @@
 import './subagent-task-row.css'
 import { CircleCheck, CircleX, LoaderCircle } from 'lucide-react'
+import { memo } from 'react'
 import type { SubagentStatus, SubagentTask } from '../../../shared/types/workflows'
+import { MoreItems } from '../../controls/more-items'
 import { useTranslation } from '../../i18n'
 import { formatSubagentDuration, formatSubagentTokens } from './format'
+
+const MAX_ROWS = 500
 
 const ICONS = { running: LoaderCircle, failed: CircleX, stopped: CircleX, done: CircleCheck }
 
@@ -18,8 +22,30 @@ export function SubagentStatusIcon({ status }: { status: SubagentStatus }) {
   )
 }
 
+/** The newest of them; a report may name any number. */
+export function SubagentTaskRows({
+  tasks,
+  onSelect,
+}: {
+  tasks: SubagentTask[]
+  onSelect?: (taskId: string) => void
+}) {
+  return (
+    <>
+      <ul className="subagent-rows">
+        {tasks.slice(-MAX_ROWS).map((task) => (
+          <li key={task.id}>
+            <SubagentTaskRow task={task} onSelect={onSelect} />
+          </li>
+        ))}
+      </ul>
+      <MoreItems count={tasks.length - MAX_ROWS} />
+    </>
+  )
+}
+
 /** One subagent's work; a button when it can be selected. */
-export function SubagentTaskRow({
+const SubagentTaskRow = memo(function SubagentTaskRow({
   task,
   onSelect,
 }: {
@@ -53,4 +79,4 @@ export function SubagentTaskRow({
   ) : (
     <div className={className}>{content}</div>
   )
-}
+})

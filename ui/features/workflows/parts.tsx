@@ -20,10 +20,3 @@ export function WorkflowCopyButton({ text }: { text: string }) {
 export const CodeText = ({ text }: { text: string }) => (
   <pre className="workflow-code">{boundAccents(text)}</pre>
 )
-
-/** Stands for what is too much to be drawn. */
-export function MoreItems({ count }: { count: number }) {
-  const { t } = useTranslation()
-  if (count <= 0) return null
-  return <p className="workflow-more muted small">{t('workflows.result.moreItems', { count })}</p>
-}

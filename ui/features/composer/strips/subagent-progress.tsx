@@ -4,7 +4,7 @@ import { type MouseEvent, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from '../../../i18n'
 import { stripSubagentTasks, summarizeSubagentTasks } from '../../../model/tasks/tasks'
 import { useAppStore } from '../../../store'
-import { SubagentTaskRow } from '../../subagents/subagent-task-row'
+import { SubagentTaskRows } from '../../subagents/subagent-task-row'
 import { subagentStatusLines } from './subagent-status-lines'
 
 const HIDE_DELAY_MS = 1200
@@ -89,14 +89,16 @@ export function SubagentProgress() {
       </div>
       {isExpanded && (
         <div className="subagent-progress-rows">
-          {shown.length > 0
-            ? shown.map((task) => <SubagentTaskRow key={task.id} task={task} />)
-            : lines.map((line, place) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: two may read the same
-                <div key={place} className="subagent-row mono" title={line}>
-                  <span className="truncate">{line}</span>
-                </div>
-              ))}
+          {shown.length > 0 ? (
+            <SubagentTaskRows tasks={shown} />
+          ) : (
+            lines.map((line, place) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: two may read the same
+              <div key={place} className="subagent-row mono" title={line}>
+                <span className="truncate">{line}</span>
+              </div>
+            ))
+          )}
         </div>
       )}
     </div>

@@ -3,8 +3,8 @@ import { type ReactNode, useState } from 'react'
 import { isRecord } from '../../../../shared/values'
 import { MAX_SHOWN_ENTRIES } from '../../../../shared/workflows/run-rules'
 import { MarkdownRenderer } from '../../../chat/markdown/markdown-renderer'
+import { MoreItems } from '../../../controls/more-items'
 import { useTranslation } from '../../../i18n'
-import { MoreItems } from '../parts'
 import {
   isLongResultText,
   type ResultRecord,

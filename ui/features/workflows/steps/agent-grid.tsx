@@ -7,9 +7,9 @@ import type {
   WorkflowRunDetail,
 } from '../../../../shared/types/workflows'
 import { isTerminalRun } from '../../../../shared/workflows/run-rules'
+import { MoreItems } from '../../../controls/more-items'
 import { useTranslation } from '../../../i18n'
 import { formatTokens } from '../format'
-import { MoreItems } from '../parts'
 
 type Select = (agent: WorkflowAgentDetail) => void
 

@@ -2,9 +2,9 @@ import './steps.css'
 import { Check, LoaderCircle } from 'lucide-react'
 import type { WorkflowRun } from '../../../../shared/types/workflows'
 import { isTerminalRun } from '../../../../shared/workflows/run-rules'
+import { MoreItems } from '../../../controls/more-items'
 import { useTranslation } from '../../../i18n'
 import { agentCounts } from '../../../model/workflows/runs'
-import { MoreItems } from '../parts'
 
 export function PhaseStepper({ run }: { run: WorkflowRun }) {
   if (run.phases.length === 0) return null

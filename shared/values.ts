@@ -26,3 +26,7 @@ export const toText = (value: unknown): string =>
 /** For plain data whose keys stand in the same order. */
 export const isSameData = (one: unknown, other: unknown): boolean =>
   JSON.stringify(one) === JSON.stringify(other)
+
+/** Leaves out the fields that are absent. */
+export const present = <Fields extends object>(fields: Fields): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields

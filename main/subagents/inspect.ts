@@ -1,10 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import {
-  asRecord,
-  asText,
-  normalizeSubagentStatus,
-  present,
-} from '../../shared/agent/subagent-tasks'
+import { asRecord, asText, normalizeSubagentStatus } from '../../shared/agent/subagent-tasks'
 import {
   prefixedJson,
   setsWidget,
@@ -17,8 +12,10 @@ import type {
   TranscriptErrorCode,
   TranscriptFetchResult,
 } from '../../shared/types/workflows'
+import { present } from '../../shared/values'
 import type { VellRpcManager } from '../agent/run/process-manager'
 import { awakeTimeout } from '../base/awake-timeout'
+import { hasExtensionCommand } from '../extensions/skills/agent-commands'
 import { MAX_CONTENT_CHARS } from '../sessions/message-limits'
 
 const VELL_INSPECT_COMMAND_NAME = 'subagents-inspect-rpc'
@@ -48,8 +45,9 @@ export async function fetchInspectTranscript(
 ): Promise<TranscriptFetchResult> {
   const requestId = randomUUID()
   const command = buildInspectCommand([requestId, asyncId, ...(childId ? [childId] : [])])
-  // An agent that doesn't know the command would hand it to its model as a prompt.
-  if (!command || !(await hasInspectCommand(manager))) return failure('unavailable')
+  if (!command || !(await hasExtensionCommand(manager, VELL_INSPECT_COMMAND_NAME))) {
+    return failure('unavailable')
+  }
 
   return new Promise((resolve) => {
     const answer = (result: TranscriptFetchResult) => {
@@ -76,17 +74,6 @@ export async function fetchInspectTranscript(
 function buildInspectCommand(ids: string[]): string | null {
   if (!ids.every((id) => /^\S+$/.test(id))) return null
   return [`/${VELL_INSPECT_COMMAND_NAME}`, ...ids, '--lines', VELL_INSPECT_LINES].join(' ')
-}
-
-async function hasInspectCommand(manager: VellRpcManager): Promise<boolean> {
-  const reply = await manager.sendCommand({ type: 'get_commands' }).catch(() => null)
-  const commands = asRecord(reply?.data)?.commands
-  return (
-    Array.isArray(commands) &&
-    commands
-      .map(asRecord)
-      .some((one) => one?.name === VELL_INSPECT_COMMAND_NAME && one.source === 'extension')
-  )
 }
 
 export function parseInspectReply(

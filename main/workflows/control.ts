@@ -1,20 +1,12 @@
 import { promptRefusal } from '../../shared/prompts/prompt-outcome'
 import type { WorkflowAction, WorkflowControlFailure } from '../../shared/types/workflows'
-import { isRecord } from '../../shared/values'
 import { isWorkflowActionAllowed } from '../../shared/workflows/run-rules'
 import { RpcTimeoutError } from '../agent/rpc/rpc-protocol'
-import type { VellRpcManager } from '../agent/run/process-manager'
-import { fetchReportedCommands } from '../extensions/skills/agent-commands'
+import { hasExtensionCommand } from '../extensions/skills/agent-commands'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import type { WorkflowWorkspace } from './projects/workflow-workspaces'
 import { readRunRecord } from './runs/run-file'
 import { summarizeRun } from './runs/run-summary'
-
-const hasWorkflowsExtension = async (agent: VellRpcManager): Promise<boolean> =>
-  (await fetchReportedCommands(agent)).some(
-    (command) =>
-      isRecord(command) && command.name === 'workflows' && command.source === 'extension',
-  )
 
 /** Asks the run's own session, which need not be the one shown. Answers why not, or null. */
 export async function controlRun(
@@ -30,8 +22,7 @@ export async function controlRun(
     run.sessionId && workspaceManager.getVellManagerForSession(workspace.id, run.sessionId)
   if (!agent) return 'no-vell'
   if (agent.getStatus().status !== 'running') return 'vell-not-running'
-  // Without the extension the command would go to the model as a message.
-  if (!(await hasWorkflowsExtension(agent))) return 'extension-missing'
+  if (!(await hasExtensionCommand(agent, 'workflows'))) return 'extension-missing'
   try {
     const reply = await agent.sendControlPrompt(`/workflows ${action} ${runId}`)
     return promptRefusal(reply) ? 'dispatch-failed' : null

@@ -24,12 +24,6 @@ export function boundedString(value: unknown, max = 500): string | undefined {
 /** Nobody means a longer name, and one of megabytes would hold the page that draws it. */
 export const nameValue = (value: unknown): string | undefined => boundedString(value, 1000)
 
-/** Leaves out the fields that are absent. */
-export function present<Given extends Fields>(fields: Given) {
-  const entries = Object.entries(fields).filter(([, value]) => value !== undefined)
-  return Object.fromEntries(entries) as { [Key in keyof Given]?: NonNullable<Given[Key]> }
-}
-
 /** A text as it is, anything else as indented JSON. */
 export function jsonText(value: unknown, max: number): string | undefined {
   if (value === undefined) return undefined

@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { WorkflowRun } from '../../shared/types/workflows'
-import { isTerminalRun } from '../../shared/workflows/run-rules'
+import { isTerminalRun, updateTime } from '../../shared/workflows/run-rules'
 import type { VellRpcManager } from '../agent/run/process-manager'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { resolveWorkflowWorkspaces } from './projects/workflow-workspaces'
-import { readWorkspaceRuns, updateTime } from './runs/run-list'
+import { readWorkspaceRuns } from './runs/run-list'
 
 const STARTS_RUN = /^\s*\/workflows\s+(?:run|resume)\s/i
 /** How long the file of a run that was asked for may take to appear. */

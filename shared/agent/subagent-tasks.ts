@@ -1,6 +1,6 @@
 import { cutText } from '../text/cut-text'
 import type { SubagentStatus, SubagentTask, TranscriptRef } from '../types/workflows'
-import { isRecord } from '../values'
+import { isRecord, present } from '../values'
 
 // Agents report their subagents loosely; both processes read those reports by the same rules.
 
@@ -64,12 +64,6 @@ function currentToolOf({ currentTool, tool, recentTools }: Fields): string | und
     asText(tool) ??
     (record ? (asText(record.name) ?? asText(record.tool)) : asText(last))
   )
-}
-
-export function present<Record extends object>(record: Record): Record {
-  return Object.fromEntries(
-    Object.entries(record).filter(([, value]) => value !== undefined),
-  ) as Record
 }
 
 /** A row that no longer runs names no current tool. */

@@ -1,5 +1,6 @@
 import type { AgentEvent } from '../types/agent'
 import type { SubagentTask } from '../types/workflows'
+import { present } from '../values'
 import {
   asCount,
   asRecord,
@@ -8,7 +9,6 @@ import {
   DEFAULT_SUBAGENT_AGENT,
   type Fields,
   normalizeSubagentStatus,
-  present,
 } from './subagent-tasks'
 
 // The subagents extension speaks through widgets: one lists its background runs, one answers questions.

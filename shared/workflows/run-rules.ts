@@ -1,7 +1,9 @@
-import type { WorkflowAction, WorkflowRunStatus } from '../types/workflows'
+import type { WorkflowAction, WorkflowRun, WorkflowRunStatus } from '../types/workflows'
 
 /** Of a run's agents, its phases, or the keys of a record in its result. The rest is counted. */
 export const MAX_SHOWN_ENTRIES = 1000
+
+export const updateTime = ({ updatedAt }: WorkflowRun): number => Date.parse(updatedAt) || 0
 
 const TERMINAL_RUN_STATUSES: WorkflowRunStatus[] = ['completed', 'failed', 'aborted']
 

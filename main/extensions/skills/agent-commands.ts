@@ -15,7 +15,16 @@ export async function fetchReportedCommands(manager: VellRpcManager): Promise<Ag
   return Array.isArray(commands) ? commands : []
 }
 
-/** Those of them that the user is offered. */
+/** An agent that doesn't know a command would hand it to its model as a prompt. */
+export const hasExtensionCommand = async (
+  manager: VellRpcManager,
+  name: string,
+): Promise<boolean> =>
+  (await fetchReportedCommands(manager)).some(
+    (command) => isRecord(command) && command.name === name && command.source === 'extension',
+  )
+
+/** The commands that the user is offered. */
 export const fetchCommands = async (manager: VellRpcManager): Promise<AgentCommand[]> =>
   (await fetchReportedCommands(manager)).filter((one) => !isVellBuiltInExtensionCommand(one))
 

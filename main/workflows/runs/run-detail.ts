@@ -1,9 +1,9 @@
 import { cutText } from '../../../shared/text/cut-text'
 import type { WorkflowAgentDetail, WorkflowRunDetail } from '../../../shared/types/workflows'
-import { isRecord } from '../../../shared/values'
+import { isRecord, present } from '../../../shared/values'
 import { MAX_SHOWN_ENTRIES } from '../../../shared/workflows/run-rules'
 import { isString } from '../../base/arguments'
-import { boundedString, jsonText, listValue, present } from '../fields'
+import { boundedString, jsonText, listValue } from '../fields'
 import type { WorkflowWorkspace } from '../projects/workflow-workspaces'
 import { MAX_ENTRY_CHARS, MAX_TRANSCRIPT_CHARS, normalizeHistory } from '../transcripts/history'
 import {

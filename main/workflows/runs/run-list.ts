@@ -1,4 +1,5 @@
 import type { WorkflowRun } from '../../../shared/types/workflows'
+import { updateTime } from '../../../shared/workflows/run-rules'
 import { mapWithConcurrency } from '../../base/map-with-concurrency'
 import { runFilePaths } from '../projects/folders'
 import { type WorkflowWorkspace, workflowRunDirs } from '../projects/workflow-workspaces'
@@ -46,8 +47,6 @@ export async function readWorkspaceRuns(workspace: WorkflowWorkspace): Promise<W
   }
   return [...runs.values()]
 }
-
-export const updateTime = ({ updatedAt }: WorkflowRun): number => Date.parse(updatedAt) || 0
 
 /** Newest first. */
 export async function listWorkflowRuns(workspaces: WorkflowWorkspace[]): Promise<WorkflowRun[]> {

@@ -6,7 +6,7 @@ import type {
   WorkflowRunStatus,
   WorkflowTokenUsage,
 } from '../../../shared/types/workflows'
-import { isRecord } from '../../../shared/values'
+import { isRecord, present } from '../../../shared/values'
 import { MAX_SHOWN_ENTRIES } from '../../../shared/workflows/run-rules'
 import { isString } from '../../base/arguments'
 import {
@@ -16,7 +16,6 @@ import {
   listValue,
   nameValue,
   numberValue,
-  present,
   stringValue,
 } from '../fields'
 import type { WorkflowWorkspace } from '../projects/workflow-workspaces'

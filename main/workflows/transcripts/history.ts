@@ -1,6 +1,6 @@
 import type { WorkflowHistoryEntry } from '../../../shared/types/workflows'
-import { isRecord } from '../../../shared/values'
-import { boundedString, type Fields, flagValue, listValue, nameValue, present } from '../fields'
+import { isRecord, present } from '../../../shared/values'
+import { boundedString, type Fields, flagValue, listValue, nameValue } from '../fields'
 
 export const MAX_ENTRY_CHARS = 20_000
 export const MAX_TRANSCRIPT_CHARS = 160_000

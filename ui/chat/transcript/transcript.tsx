@@ -2,6 +2,7 @@ import './transcript.css'
 import { type ReactNode, useMemo } from 'react'
 import { useTranslation } from '../../i18n'
 import type { ChatMessage } from '../../model/messages/types'
+import { Spinning } from '../live/streaming-bubble'
 import { groupToolMessages } from '../model/group-messages'
 import { prepareChatMessages } from '../model/prepare-messages'
 import { ChatRows } from '../rows/chat-rows'
@@ -39,6 +40,12 @@ export const TranscriptNote = ({ children }: { children: ReactNode }) => (
   <div role="status" className="transcript-note muted">
     {children}
   </div>
+)
+
+export const WaitingNote = ({ children }: { children: ReactNode }) => (
+  <TranscriptNote>
+    <Spinning>{children}</Spinning>
+  </TranscriptNote>
 )
 
 export const RefreshFailedNote = ({ children }: { children: ReactNode }) => (

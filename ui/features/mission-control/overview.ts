@@ -1,5 +1,6 @@
 import type { WorkflowRun } from '../../../shared/types/workflows'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
+import { updateTime } from '../../../shared/workflows/run-rules'
 
 const RECENT_RUNS = 8
 
@@ -15,8 +16,7 @@ export function liveRuntimes(
 }
 
 export function recentRuns(runs: WorkflowRun[]): WorkflowRun[] {
-  const timeOf = ({ updatedAt }: WorkflowRun) => Date.parse(updatedAt) || 0
-  return runs.toSorted((a, b) => timeOf(b) - timeOf(a)).slice(0, RECENT_RUNS)
+  return runs.toSorted((a, b) => updateTime(b) - updateTime(a)).slice(0, RECENT_RUNS)
 }
 
 export function attentionCount(runtimes: SessionRuntimeInfo[], runs: WorkflowRun[]): number {

@@ -1,12 +1,12 @@
 import './task-launcher.css'
 import { LoaderCircle, Play } from 'lucide-react'
 import { type KeyboardEvent, useId, useState } from 'react'
-import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../../shared/agent/engine'
 import { DialogBox, DialogOverlay } from '../../controls/dialog'
 import { useAction } from '../../controls/use-action'
 import { useTranslation } from '../../i18n'
 import { isImeComposing } from '../../shortcuts'
 import { useAppStore } from '../../store'
+import { selectAgentLabel } from '../../store/labels'
 
 /** Starts a fresh session in any project, with a task as its first prompt. */
 export function TaskLauncher() {
@@ -19,7 +19,7 @@ function OpenLauncher() {
   const id = useId()
   const workspaces = useAppStore((state) => state.workspaces)
   const activeId = useAppStore((state) => state.activeWorkspace?.id)
-  const engine = useAppStore((state) => state.vellEngine)
+  const agent = useAppStore(selectAgentLabel)
   const launchTask = useAppStore((state) => state.launchTask)
   const setOpen = useAppStore((state) => state.setTaskLauncherOpen)
   const [chosenId, setChosenId] = useState(activeId)
@@ -50,7 +50,6 @@ function OpenLauncher() {
     start()
   }
 
-  const agent = agentEngineLabel(engine) ?? DEFAULT_AGENT_ENGINE_LABEL
   return (
     <DialogOverlay onBackdrop={close}>
       <DialogBox

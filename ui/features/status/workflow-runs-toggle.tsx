@@ -1,4 +1,5 @@
 import { Workflow } from 'lucide-react'
+import { canAbortRun } from '../../../shared/workflows/run-rules'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import type { AppStore } from '../../store/store'
@@ -10,8 +11,7 @@ const countActiveRuns = ({
 }: Pick<AppStore, 'workflowRuns' | 'activeWorkspace'>): number =>
   workflowRuns.filter(
     ({ status, workspaceId }) =>
-      (status === 'running' || status === 'paused') &&
-      (!activeWorkspace || workspaceId === activeWorkspace.id),
+      canAbortRun(status) && (!activeWorkspace || workspaceId === activeWorkspace.id),
   ).length
 
 export function WorkflowRunsToggle() {

@@ -1,13 +1,13 @@
 import { ArrowLeft } from 'lucide-react'
 import { memo } from 'react'
 import type { InspectTranscriptLine, SubagentTask } from '../../../shared/types/workflows'
-import { Spinning } from '../../chat/live/streaming-bubble'
 import {
   RefreshFailedNote,
   TranscriptMessages,
   TranscriptNote,
   TranscriptPanel,
   TranscriptScroller,
+  WaitingNote,
 } from '../../chat/transcript/transcript'
 import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
@@ -47,11 +47,7 @@ function TranscriptBody({ task }: { task: SubagentTask }) {
   const view = useSubagentTranscript(task)
   switch (view.kind) {
     case 'loading':
-      return (
-        <TranscriptNote>
-          <Spinning>{t('chat.subagentPanel.loading')}</Spinning>
-        </TranscriptNote>
-      )
+      return <WaitingNote>{t('chat.subagentPanel.loading')}</WaitingNote>
     case 'unavailable':
       return (
         <TranscriptNote>

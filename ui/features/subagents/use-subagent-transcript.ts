@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import type {
   SubagentTask,
   TranscriptFetchResult,
   TranscriptRef,
 } from '../../../shared/types/workflows'
+import { useRepeatedRead } from '../../controls/use-repeated-read'
 import {
   initialTranscriptState,
   reduceTranscript,
@@ -31,35 +32,24 @@ export function useSubagentTranscript({ id, status, transcriptRef }: SubagentTas
   const isFetched = initial.view.kind === 'loading'
   const state = useRef(initial)
   const [view, setView] = useState(initial.view)
-  const underWay = useRef<Promise<unknown>>(null)
+  const fetchesAfterEnd = useRef(0)
 
-  useEffect(() => {
-    if (!isFetched || !isVisible) return
-    let isOver = false
-    let timer: ReturnType<typeof setTimeout> | undefined
-    let fetches = 0
-    async function poll(): Promise<void> {
-      // One may be left from before the row ended or the chat was hidden.
-      await underWay.current
-      if (isOver) return
-      const answer = fetchTranscript(ref, state.current.cursor)
-      underWay.current = answer
-      const result = await answer
-      if (isOver) return
+  useRepeatedRead(
+    async (isCurrent) => {
+      const result = await fetchTranscript(ref, state.current.cursor)
+      // Asked for before the row ended, it could say that it still runs.
+      if (!isCurrent()) return null
       const shown = state.current.view
       state.current = reduceTranscript(state.current, result, running)
       if (state.current.view !== shown) setView(state.current.view)
       const reported = transcriptStatusUpdate(ref, result)
       if (reported) useAppStore.getState().setSubagentTaskStatus(id, reported)
-      const delay = transcriptPollMs(ref, running, state.current, ++fetches)
-      if (delay !== null) timer = setTimeout(poll, delay)
-    }
-    void poll()
-    return () => {
-      isOver = true
-      clearTimeout(timer)
-    }
-  }, [id, ref, running, isFetched, isVisible])
+      fetchesAfterEnd.current = running ? 0 : fetchesAfterEnd.current + 1
+      return transcriptPollMs(ref, running, state.current, fetchesAfterEnd.current)
+    },
+    isFetched && isVisible,
+    String(running),
+  )
 
   return isFetched ? view : initial.view
 }

@@ -1,12 +1,14 @@
 import { useState } from 'react'
 import type { TeamSessionTasks } from '../../../../shared/types/teams'
 import { isSameData } from '../../../../shared/values'
+import { useRepeatedRead } from '../../../controls/use-repeated-read'
 import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
 import { shownTeam } from '../../../store/agent/teams'
 import { useChatVisible } from '../../../store/views/visibility'
-import { useRepeatedRead } from '../use-repeated-read'
 import { TeamChainStrip } from './team-chain-strip'
+
+const POLL_MS = 1000
 
 /** The tasks of the session's last team, while no running team shows its own. */
 export function ComposerTeamTasks() {
@@ -61,7 +63,7 @@ function useSessionTeamTasks(runtimeId: string) {
     } catch {
       setRefreshFailed(true)
     }
-    return true
+    return POLL_MS
   }, true)
   return { snapshot, refreshFailed }
 }

@@ -1,12 +1,13 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { Spinning, StreamingBubble } from '../../../chat/live/streaming-bubble'
+import { StreamingBubble } from '../../../chat/live/streaming-bubble'
 import {
   RefreshFailedNote,
   TranscriptMessages,
   TranscriptNote,
   TranscriptPanel,
   TranscriptScroller,
+  WaitingNote,
 } from '../../../chat/transcript/transcript'
 import { IconButton } from '../../../controls/icon-button'
 import { useTranslation } from '../../../i18n'
@@ -108,9 +109,7 @@ function TeammateLog({
             {live && <StreamingBubble {...live} />}
           </>
         ) : (
-          <TranscriptNote>
-            <Spinning>{t('chat.teamTranscript.waiting')}</Spinning>
-          </TranscriptNote>
+          <WaitingNote>{t('chat.teamTranscript.waiting')}</WaitingNote>
         )}
       </TranscriptScroller>
     </Panel>
@@ -121,11 +120,7 @@ function TeamTranscriptBody({ view, isWriting }: { view: TeamTranscriptView; isW
   const { t } = useTranslation()
   switch (view.kind) {
     case 'loading':
-      return (
-        <TranscriptNote>
-          <Spinning>{t('chat.teamTranscript.loading')}</Spinning>
-        </TranscriptNote>
-      )
+      return <WaitingNote>{t('chat.teamTranscript.loading')}</WaitingNote>
     case 'unavailable':
       return <TranscriptNote>{t('chat.teamTranscript.unavailable')}</TranscriptNote>
     case 'messages':

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useRepeatedRead } from '../../../controls/use-repeated-read'
 import { parseAgentMessage } from '../../../model/messages/agent-message'
 import type { ChatMessage } from '../../../model/messages/types'
 import {
@@ -7,8 +8,9 @@ import {
   useTeammateTurn,
 } from '../../../store/agent/teammate-turns'
 import { useChatVisible } from '../../../store/views/visibility'
-import { useRepeatedRead } from '../use-repeated-read'
 import { hasMessage, sameTranscript } from './compare-messages'
+
+const POLL_MS = 1000
 
 export type TeamTranscriptView =
   | { kind: 'loading' }
@@ -47,7 +49,7 @@ export function useTeammateTranscript({
       setView((shown) => nextView(shown, messages))
       const { finished } = teammateTurn(runtimeId, memberName)
       const isBehind = finished !== null && !(messages && hasMessage(messages, finished))
-      return isWorking || (isAlive && isBehind)
+      return isWorking || (isAlive && isBehind) ? POLL_MS : null
     },
     hasSession && isVisible,
     `${ends} ${isWorking} ${isAlive}`,

@@ -13,7 +13,7 @@ test('one request at a time, an early wish is met after it, and none while it re
     most = Math.max(most, ++running)
     await new Promise((resolve) => setTimeout(resolve, 300))
     running--
-    return true
+    return 1000
   })
   refresh()
   refresh()

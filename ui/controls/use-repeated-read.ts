@@ -1,9 +1,13 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
-const POLL_MS = 1000
+/**
+ * Answers how long to rest before the next read; null when there is none. It is no longer current
+ * once another has been asked for, or none is wanted.
+ */
+type Read = (isCurrent: () => boolean) => Promise<number | null>
 
-/** `read` answers whether to read again a while later. Never more than one request at a time. */
-export function repeatedly(read: () => Promise<boolean>) {
+/** Never more than one request at a time. */
+export function repeatedly(read: Read) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let isReading = false
   let isWanted = false
@@ -15,13 +19,13 @@ export function repeatedly(read: () => Promise<boolean>) {
     isWanted = true
     if (isReading) return
     isReading = true
-    let goesOn = false
+    let restMs: number | null = null
     while (isWanted) {
       isWanted = false
-      goesOn = await read()
+      restMs = await read(() => !isWanted && !isResting)
     }
     isReading = false
-    if (goesOn && !isResting) timer = setTimeout(refresh, POLL_MS)
+    if (restMs !== null && !isResting) timer = setTimeout(refresh, restMs)
   }
 
   function rest(): void {
@@ -33,16 +37,12 @@ export function repeatedly(read: () => Promise<boolean>) {
 }
 
 /** While it is on: at once, whenever `occasion` changes, and again as long as `read` asks for it. */
-export function useRepeatedRead(
-  read: () => Promise<boolean>,
-  isOn: boolean,
-  occasion?: string,
-): void {
+export function useRepeatedRead(read: Read, isOn: boolean, occasion?: string): void {
   const latest = useRef(read)
   useLayoutEffect(() => {
     latest.current = read
   })
-  const [reading] = useState(() => repeatedly(() => latest.current()))
+  const [reading] = useState(() => repeatedly((isCurrent) => latest.current(isCurrent)))
   // biome-ignore lint/correctness/useExhaustiveDependencies: each occasion asks anew
   useEffect(() => {
     if (isOn) reading.refresh()

@@ -40,7 +40,9 @@ export async function deliverPrompt(
 ): Promise<boolean> {
   const command = prompt.message.trim().toLowerCase()
   const isPanelCommand = command === '/workflow' || command === '/workflows'
-  if (isPanelCommand || command.startsWith('/workflows run ')) get().setWorkflowPanelOpen(true)
+  // One that waited in the queue must not cover the view that the user has gone on to.
+  const showsRun = command.startsWith('/workflows run ') && get().currentView === 'chat'
+  if (isPanelCommand || showsRun) get().setWorkflowPanelOpen(true)
   if (isPanelCommand) return true
 
   if (!canPromptGoOut()) return false

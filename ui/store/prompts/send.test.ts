@@ -512,3 +512,11 @@ test.each([
   expect(bridge.callsTo('vell:prompt')).toEqual(isSent ? [[command, undefined]] : [])
   expect(get().workflowPanelOpen).toBe(true)
 })
+
+test('a run that starts after the user has left the chat does not cover their view', async () => {
+  const { get, bridge } = await openStore()
+  get().setCurrentView('mission-control')
+  await get().sendPrompt('/workflows run tour')
+  expect(bridge.callsTo('vell:prompt')).toHaveLength(1)
+  expect(get().workflowPanelOpen).toBe(false)
+})

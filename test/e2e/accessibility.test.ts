@@ -133,9 +133,13 @@ test('every view is fit for a screen reader, and can be read in every theme', {
   expect(models.x + models.width).toBeLessThanOrEqual(400)
   await page.keyboard.press('Escape')
   await page.locator('.project-picker > button').click()
-  const isSeenToItsEnd = page.locator('.project-picker-menu').evaluate((menu) => {
-    const { x, bottom } = menu.getBoundingClientRect()
-    return menu.contains(document.elementFromPoint(x + 20, bottom - 5))
-  })
-  expect(await isSeenToItsEnd).toBe(true)
+  const isSeenToItsEnd = () =>
+    page.locator('.project-picker-menu').evaluate((menu) => {
+      const { x, bottom } = menu.getBoundingClientRect()
+      return menu.contains(document.elementFromPoint(x + 20, bottom - 5))
+    })
+  await eventually(async () => expect(await isSeenToItsEnd()).toBe(true))
+  // Also when the message box grows above it.
+  await page.addStyleTag({ content: '.composer-toolbar { padding-top: 3rem !important }' })
+  await eventually(async () => expect(await isSeenToItsEnd()).toBe(true))
 })

@@ -8,8 +8,17 @@ import { useAppStore } from '../../../store'
 import { chooseFolder, chooseHome, fetchHomePath, pickFolder } from './choose-project'
 import { byLastUse, chatProjectSelection } from './selection'
 
-/** In a low window the list opens below what is on the screen. */
-const reveal = (list: HTMLElement | null) => list?.scrollIntoView({ block: 'nearest' })
+/**
+ * In a low window the list opens below what is on the screen, and the message box above it pushes
+ * it down again when it grows.
+ */
+function reveal(list: HTMLElement | null) {
+  if (!list) return
+  const observer = new ResizeObserver(() => list.scrollIntoView({ block: 'nearest' }))
+  const column = list.closest('.project-picker')?.parentElement
+  observer.observe(column ?? list)
+  return () => observer.disconnect()
+}
 
 /** Where the first prompt of a conversation will run. */
 export function ChatProjectPicker() {

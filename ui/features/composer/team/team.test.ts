@@ -22,6 +22,15 @@ test('teammates are found by role and name, six at the most', () => {
   expect(filterTeamMemberMentions([coder, tester], 'ER-2')).toEqual([tester])
 })
 
+test.each([
+  ['ince', 'İnceleyici'],
+  ['İNCELEYİCİ', 'inceleyici'],
+  ['SINAYICI', 'Sınayıcı'],
+])('with the Turkish dotted and dotless i, %j finds the teammate %j', (query, roleName) => {
+  const wanted = { owner: 'o1', roleName }
+  expect(filterTeamMemberMentions([coder, wanted], query)).toEqual([wanted])
+})
+
 test('work that reaches no agent comes back in the user’s own words', async () => {
   const store = await openStore({ 'vell:start': () => refusal('no') as never })
   const { handToTeam } = await import('./hand-to-team')

@@ -44,27 +44,29 @@ function TaskRepoBar({ workspace }: { workspace: LinkedTaskWorkspace }) {
           <span className="truncate">{error}</span>
         </span>
       )}
-      <button
-        type="button"
-        className="quiet"
-        title={t('repoSets.bar.addRepositoryTitle')}
-        onClick={() => void addRepoToLinkedTask()}
-      >
-        <FolderPlus />
-        {t('repoSets.bar.addRepository')}
-      </button>
-      <button
-        type="button"
-        title={t('repoSets.bar.shipAllTitle')}
-        onClick={() => {
-          setShipping(true)
-          // New files of the last seconds are to be offered too.
-          void refresh()
-        }}
-      >
-        <Rocket />
-        {t('repoSets.bar.shipAll')}
-      </button>
+      <div className="repo-actions">
+        <button
+          type="button"
+          className="quiet"
+          title={t('repoSets.bar.addRepositoryTitle')}
+          onClick={() => void addRepoToLinkedTask()}
+        >
+          <FolderPlus />
+          {t('repoSets.bar.addRepository')}
+        </button>
+        <button
+          type="button"
+          title={t('repoSets.bar.shipAllTitle')}
+          onClick={() => {
+            setShipping(true)
+            // New files of the last seconds are to be offered too.
+            void refresh()
+          }}
+        >
+          <Rocket />
+          {t('repoSets.bar.shipAll')}
+        </button>
+      </div>
       {(isShipping || hasRun) && (
         <ShipAllDialog
           workspaceId={id}
@@ -94,7 +96,9 @@ function RepoChip({ row, onFocus }: { row: LinkedRepoStatus; onFocus: () => void
       >
         <span className="truncate">{name}</span>
         {row.role === 'main' && <span className="badge">{t('repoSets.bar.main')}</span>}
-        <span className="muted small truncate">{row.branch ?? t('conveyor.detachedBranch')}</span>
+        <span className="repo-branch muted small">
+          {row.branch ?? t('conveyor.detachedBranch')}
+        </span>
         <RepoChanges row={row} />
         {row.sourceWasDirty && (
           <span

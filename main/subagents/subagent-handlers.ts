@@ -6,11 +6,11 @@ import { handle } from '../base/handle'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { keepAgentsWithSubagents } from './running-subagents'
 import { fetchSubagentTranscript, parseTranscriptRef } from './transcripts'
+import { followVellSubagents } from './vell-subagents'
 
 const UNSUPPORTED: SubagentList = { supported: false, tasks: [] }
 
-async function listSubagents(manager: VellRpcManager): Promise<SubagentList> {
-  if (manager.getEngineKind() !== 'qor') return UNSUPPORTED
+async function listQorSubagents(manager: VellRpcManager): Promise<SubagentList> {
   const reply = await manager.sendCommand({ type: 'get_subagents' }).catch(() => null)
   return reply?.success
     ? { supported: true, tasks: tasksFromQorSubagents(reply.data) }
@@ -29,11 +29,14 @@ export function registerSubagentHandlers({
   }
 
   keepAgentsWithSubagents(workspaceManager)
+  const vellSubagentsOf = followVellSubagents(workspaceManager)
 
   handle('subagent:list', (runtimeId) => {
     check(isString(runtimeId), 'runtimeId must be a string')
     const manager = shownAgent(runtimeId)
-    return manager ? listSubagents(manager) : UNSUPPORTED
+    if (!manager) return UNSUPPORTED
+    if (manager.getEngineKind() === 'qor') return listQorSubagents(manager)
+    return { supported: false, tasks: vellSubagentsOf(manager) }
   })
   handle('subagent:get-transcript', (runtimeId, given, cursor) => {
     const ref = parseTranscriptRef(given)

@@ -73,7 +73,6 @@ test.each(['vell', 'qor'] as const)(
     await button('Finished 2').click()
     await row('reviewer').click()
     await panel.getByText(/My search for "parser" began with: README/).waitFor()
-    if (engine === 'vell') return
 
     await page.keyboard.press('ControlOrMeta+n')
     await panel.getByText('No subagents in this chat yet.').waitFor()
@@ -83,6 +82,28 @@ test.each(['vell', 'qor'] as const)(
     await panel.getByText('Lines in my list: 1.').waitFor()
   },
 )
+
+test('subagents are there after a look at another session, also when they ended meanwhile', async () => {
+  const { page, panel, button, row, say, goOn } = await openChat('vell')
+  const leave = async () => {
+    await page.keyboard.press('ControlOrMeta+n')
+    await panel.getByText('No subagents in this chat yet.').waitFor()
+  }
+  const comeBack = () => page.getByRole('button', { name: 'delegate the parser' }).first().click()
+  await say('delegate the parser in background')
+  await page.getByText('Two subagents work on it').waitFor()
+  await button('Subagents, 2 running').click()
+  await leave()
+  await comeBack()
+  await button('Subagents, 2 running').waitFor()
+
+  await leave()
+  goOn()
+  await comeBack()
+  await button('Finished 2').click()
+  await row('scout').click()
+  await panel.getByRole('heading', { name: 'Final output' }).waitFor()
+})
 
 test('a background transcript grows beside the conversation, and asking for it leaves no trace', async () => {
   const { page, panel, button, row, say, goOn, log } = await openChat('vell')

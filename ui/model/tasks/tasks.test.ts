@@ -1,9 +1,12 @@
 import { describe, expect, test } from 'vitest'
+import { replaceVellAsyncRuns } from '../../../shared/agent/subagent-async-runs'
+import {
+  applySubagentToolEvent,
+  type SubagentToolEvent,
+} from '../../../shared/agent/subagent-tool-calls'
 import { tasksFromVellAsyncWidget } from '../../../shared/agent/subagent-widgets'
 import type { SubagentTask } from '../../../shared/types/workflows'
-import { replaceVellAsyncRuns } from './async-runs'
 import { applyQorLifecycle, applyQorProgress, applyQorSubagentList } from './tasks'
-import { applySubagentToolEvent, type SubagentToolEvent } from './tool-tasks'
 
 const tool = (changes: Partial<SubagentToolEvent>): SubagentToolEvent => ({
   toolCallId: 'c',

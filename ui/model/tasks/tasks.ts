@@ -6,6 +6,7 @@ import {
   settled,
 } from '../../../shared/agent/subagent-tasks'
 import type { SubagentTask } from '../../../shared/types/workflows'
+import { isSameData } from '../../../shared/values'
 import { upsertSubagentTask } from './upsert'
 
 // Each of these gives the very list back when the report says nothing to it.
@@ -50,6 +51,20 @@ export function applyQorSubagentList(
     const existing = taskWithId(rows, task.id)
     return existing && existing.status !== 'running' ? rows : upsertSubagentTask(rows, task)
   }, kept)
+}
+
+/** Takes the rows that main has kept; those known here to have finished stay as they are. */
+export function applyVellSubagentList(
+  tasks: SubagentTask[],
+  listed: SubagentTask[],
+): SubagentTask[] {
+  if (listed.length === 0) return tasks
+  const finished = tasks.filter(({ status }) => status !== 'running')
+  const rows = [
+    ...finished.filter(({ id }) => !taskWithId(listed, id)),
+    ...listed.map((task) => taskWithId(finished, task.id) ?? task),
+  ]
+  return isSameData(rows, tasks) ? tasks : rows
 }
 
 /** Subagents end with the process of their agent. */

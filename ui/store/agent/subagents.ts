@@ -1,5 +1,5 @@
 import type { SubagentStatus, SubagentTask } from '../../../shared/types/workflows'
-import { applyQorSubagentList } from '../../model/tasks/tasks'
+import { applyQorSubagentList, applyVellSubagentList } from '../../model/tasks/tasks'
 import { whileShown } from '../shown/questions'
 import type { Slice } from '../store'
 
@@ -36,7 +36,9 @@ export const createSubagentsSlice: Slice<SubagentsSlice> = (set, get) => ({
       if (!isShown()) return
       set(({ subagentTasks }) => ({
         subagentEventsSupported: supported,
-        subagentTasks: supported ? applyQorSubagentList(subagentTasks, tasks) : subagentTasks,
+        subagentTasks: supported
+          ? applyQorSubagentList(subagentTasks, tasks)
+          : applyVellSubagentList(subagentTasks, tasks),
       }))
     } catch {
       // The rows known before stay shown.

@@ -1,12 +1,12 @@
-import { isRecord } from '../../../shared/values'
-import { toolResultText } from '../../model/messages/agent-message'
-import { boundAccents } from '../../model/messages/bounded-accents'
-import { settleRunningToolCall } from '../../model/messages/running-tool-calls'
 import {
   applySubagentToolEvent,
   isSubagentTool,
   type SubagentToolEvent,
-} from '../../model/tasks/tool-tasks'
+} from '../../../shared/agent/subagent-tool-calls'
+import { isRecord } from '../../../shared/values'
+import { toolResultText } from '../../model/messages/agent-message'
+import { boundAccents } from '../../model/messages/bounded-accents'
+import { settleRunningToolCall } from '../../model/messages/running-tool-calls'
 import type { StreamingToolCall } from '../shown/live-turn'
 import type { AppStore, SetStore } from '../store'
 

@@ -1,9 +1,9 @@
+import { replaceVellAsyncRuns } from '../../../shared/agent/subagent-async-runs'
 import {
   tasksFromVellAsyncWidget,
   VELL_ASYNC_WIDGET_KEY,
 } from '../../../shared/agent/subagent-widgets'
 import type { ExtensionUiRequest } from '../../../shared/types/agent'
-import { replaceVellAsyncRuns } from '../../model/tasks/async-runs'
 import { openExternal } from '../../open-external'
 import { returnAnswer } from '../agent/unsent-answers'
 import type { GetStore, SetStore } from '../store'

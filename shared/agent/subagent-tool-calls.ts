@@ -1,3 +1,4 @@
+import type { SubagentStatus, SubagentTask, TranscriptRef } from '../types/workflows'
 import {
   asRecord,
   asText,
@@ -7,8 +8,7 @@ import {
   normalizeSubagentStatus,
   progressFields,
   settled,
-} from '../../../shared/agent/subagent-tasks'
-import type { SubagentStatus, SubagentTask, TranscriptRef } from '../../../shared/types/workflows'
+} from './subagent-tasks'
 
 const SUBAGENT_TOOL_NAMES = ['subagent', 'subagent_wait', 'task', 'hub']
 

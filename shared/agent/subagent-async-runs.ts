@@ -1,5 +1,5 @@
-import type { SubagentTask } from '../../../shared/types/workflows'
-import { isSameData } from '../../../shared/values'
+import type { SubagentTask } from '../types/workflows'
+import { isSameData } from '../values'
 
 const runIdOf = ({ transcriptRef }: SubagentTask) =>
   transcriptRef.kind === 'vell-async' ? transcriptRef.asyncId : undefined

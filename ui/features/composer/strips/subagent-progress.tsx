@@ -25,6 +25,13 @@ export function SubagentProgress() {
     setWasStreaming(isStreaming)
     if (isStreaming) setKnown(idsOf(tasks))
   }
+  // Back in a session in mid-turn, the subagents of its earlier turns arrive after the start.
+  const hasTasks = tasks.length > 0
+  const [hadTasks, setHadTasks] = useState(hasTasks)
+  if (hadTasks !== hasTasks) {
+    setHadTasks(hasTasks)
+    setKnown(idsOf(tasks.filter(({ status }) => status !== 'running')))
+  }
 
   const shown = useMemo(
     () => stripSubagentTasks(tasks, knownAtTurnStart),

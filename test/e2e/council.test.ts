@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
 import { practiceCouncilEnv } from '../../dev/practice-council'
@@ -8,6 +9,8 @@ import type { CouncilConfig } from '../../shared/types/settings'
 import { eventually } from '../eventually'
 import { gone, isAlive } from '../processes'
 import { createProject, openApp } from './app'
+import { accessibilityFaults } from './axe'
+import { tabTo } from './tab-to'
 
 const README = '# Hello\n'
 
@@ -218,3 +221,65 @@ test('quick changes of the settings are all saved, and a failed save is told', a
   await page.getByRole('region', { name: 'Multi-Agent Council' }).getByRole('alert').waitFor()
   expect(await mode.inputValue()).toBe('debate')
 })
+
+test('the keys alone set up and lead a council, and each of its states can be read', async () => {
+  const { app, page, composer, panel, button, card, follow, ready } = await openCouncil()
+  const { keyboard } = page
+  const isFocused = (control: Locator) => control.and(page.locator(':focus')).waitFor()
+  await keyboard.press('ControlOrMeta+Comma')
+  const toggle = page.getByRole('switch', { name: 'Enable council planning' })
+  await toggle.press('Space')
+  await tabTo(button('Enable'), 2)
+  await keyboard.press('Enter')
+  await page.getByRole('checkbox', { name: 'Claude', exact: true }).waitFor()
+  await tabTo(page.getByRole('checkbox', { name: 'Claude', exact: true }), 2)
+  await keyboard.press('Space')
+  await tabTo(page.getByLabel('Consensus mode'), 2)
+  await keyboard.type('A')
+  await tabTo(page.getByLabel('Per-member timeout'), 1)
+  await keyboard.type('300\n')
+  await eventually(() => {
+    expect(JSON.parse(readFileSync(join(app.dataDir, 'settings.json'), 'utf8')).council).toEqual({
+      enabled: true,
+      members: { vell: true, claude: false, codex: true },
+      consensusMode: 'arbiter',
+      timeoutSeconds: 300,
+    })
+  })
+  expect(await accessibilityFaults(page)).toEqual([])
+  await button('Chat').press('Enter')
+
+  async function ask() {
+    await tabTo(button('Plan with Council'), 60)
+    await keyboard.press('Enter')
+    await isFocused(composer)
+  }
+  follow({ print: [{ fail: 'Out of credit' }], standIns: { codex: [{ exit: 1 }] } })
+  await composer.waitFor()
+  await tabTo(composer, 60)
+  await keyboard.type('Add a greeting')
+  await ask()
+  await panel.getByRole('alert').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+
+  const go = join(app.home, 'go')
+  follow({ standIns: { codex: [{ say: 'A line\n'.repeat(40) }, { wait: { file: go } }] } })
+  await ask()
+  await card('Codex').getByText('streaming…').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  writeFileSync(go, '')
+  await ready()
+  await tabTo(panel.getByRole('button', { expanded: false }), 6, 'Shift+Tab')
+  await keyboard.press('Enter')
+  // A plan that is longer than its card is scrolled with the keys.
+  await tabTo(card('Codex').locator('.council-text'), 3)
+  expect(await accessibilityFaults(page)).toEqual([])
+  await tabTo(panel.getByRole('textbox'), 3)
+  await keyboard.type('Keep it short\n')
+  await panel.getByText('As you asked: Keep it short').waitFor()
+  await ready()
+  await isFocused(composer)
+  await tabTo(button('Implement this'), 2, 'Shift+Tab')
+  await keyboard.press('Enter')
+  await page.getByRole('dialog', { name: 'Allow edit?' }).waitFor()
+}, 240_000)

@@ -1,10 +1,13 @@
 import { cpSync, mkdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { getVoiceModel } from '../../shared/settings/voice-models'
-import { breakOff, speechFile, startPracticeHub } from '../speech/hub'
+import { breakOff, sendHalf, speechFile, startPracticeHub } from '../speech/hub'
 import { createProject, openApp } from './app'
+import { accessibilityFaults } from './axe'
+import { tabTo } from './tab-to'
 
 const SENTENCE = 'please repair login settings before sunday'
 const DECODER = 'onnx/decoder_model_merged_quantized.onnx'
@@ -254,3 +257,40 @@ test('a damaged model is told at the button, and works again once it is whole', 
   expect(await hear('whisper-base', 45, [0, 27, 37])).toBe([SENTENCE, SENTENCE, SENTENCE].join(' '))
   expect(await hear('moonshine-tiny', 0.5, [])).toBe('open yellow windows')
 }, 120_000)
+
+test('the keys alone set up a model and dictate, and each state can be read', async () => {
+  const { page, hub, box, button, row, reads, speak } = await openDictation()
+  const { keyboard } = page
+  const install = (name: string) => row(name).getByRole('button', { name: 'Install' })
+  await page.getByText('Vell running').waitFor()
+  await tabTo(button('Set up voice dictation in Settings'), 60)
+  await keyboard.press('Enter')
+  await page.getByRole('tab', { name: 'CPU' }).waitFor()
+  await tabTo(page.getByRole('tab', { name: 'CPU' }), 2)
+  await keyboard.press('Enter')
+  await page.getByText('Runs on the processor').first().waitFor()
+  await tabTo(install('Whisper Base'), 4)
+  await keyboard.press('Enter')
+  await row('Whisper Base').getByText('In use').waitFor()
+
+  const halfSent = new Promise<ServerResponse>((resolve) => {
+    hub.send('parakeet-v2', 'encoder-model.int8.onnx', (response, content) =>
+      sendHalf(response, content, () => resolve(response)),
+    )
+  })
+  await tabTo(install('Parakeet V2'), 6)
+  await keyboard.press('Enter')
+  const download = await halfSent
+  await row('Parakeet V2').getByRole('progressbar').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  download.destroy()
+  await page.getByRole('alert').getByText('Failed to download').waitFor()
+
+  await button('Chat').press('Enter')
+  await tabTo(button('Start voice dictation'), 60)
+  expect(await accessibilityFaults(page)).toEqual([])
+  await keyboard.press('Space')
+  await speak()
+  await reads(SENTENCE)
+  expect(await box.evaluate((field) => field === document.activeElement)).toBe(true)
+}, 240_000)

@@ -24,6 +24,7 @@ export function VoiceSettings() {
   useEffect(() => {
     if (!isWanted) return
     element.current?.closest('section')?.scrollIntoView()
+    element.current?.focus({ preventScroll: true })
     useAppStore.getState().markVoiceSetupShown()
   }, [isWanted])
 
@@ -35,7 +36,7 @@ export function VoiceSettings() {
   const runsOnGpu = isLoaded && status.device !== 'cpu' && gpu.available
 
   return (
-    <div ref={element} className="voice-settings">
+    <div ref={element} className="voice-settings" tabIndex={-1}>
       {isLoaded ? (
         <>
           <p className="muted small">{t('settings.voice.intro')}</p>

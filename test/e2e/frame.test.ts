@@ -28,7 +28,12 @@ test('an agent’s question can be put aside and answered later, by keyboard alo
 
   await keyboard.type('dialogs')
   await keyboard.press('Enter')
-  // Whoever types on keeps the keys until they pause.
+  // Whoever types on keeps the keys until they pause. The page's clock stands still meanwhile, or a
+  // slow machine would make a pause between two keys.
+  await page.evaluate(() => {
+    const now = performance.now()
+    performance.now = () => now
+  })
   let typed = ''
   const typeOn = async () => {
     await keyboard.type('m')
@@ -37,6 +42,7 @@ test('an agent’s question can be put aside and answered later, by keyboard alo
   while (!(await dialog.isVisible())) await typeOn()
   for (let more = 0; more < 5; more++) await typeOn()
   expect(await composer(page).inputValue()).toBe(typed)
+  await page.evaluate(() => Reflect.deleteProperty(performance, 'now'))
   await page.waitForFunction(() => document.activeElement?.matches('dialog'))
   // A key that was meant for something else answers nothing.
   await keyboard.press('Enter')

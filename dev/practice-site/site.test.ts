@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
+import { PRACTICE_SWITCHES } from '../root'
 import { startPracticeSite } from './site'
 
 test('a program started on it reaches the practice hosts, and hands nothing on', async () => {
@@ -12,7 +13,7 @@ test('a program started on it reaches the practice hosts, and hands nothing on',
     console.log(JSON.stringify([(await response.json()).length > 1, NODE_OPTIONS, VELL_PRACTICE_SITE]))`
   const { stdout } = await promisify(execFile)(
     process.execPath,
-    ['--input-type=module', '-e', script],
+    [...PRACTICE_SWITCHES, '--input-type=module', '-e', script],
     { env: { ...process.env, ...site.env } },
   )
   expect(JSON.parse(stdout)).toEqual([true, process.env.NODE_OPTIONS ?? null, null])

@@ -172,8 +172,9 @@ test('a worktree tab is made, found again by its task, and kept while it holds w
     { worktreeRemoved: true },
   ])
   expect(existsSync(clean.path)).toBe(false)
-  // Stopped, or refused since its folder was gone already.
-  expect((await opened).status).toMatch(/^(stopped|error)$/)
+  // Refused, stopped while it started, or stopped after that where git took longer than the start.
+  const { status, pid } = await opened
+  expect(status === 'running' && isAlive(pid!)).toBe(false)
   expect(manager.getSessionRuntimes(clean.id)).toEqual([])
 })
 

@@ -31,6 +31,8 @@ test('from the home screen into a folder, a session and back, and the statistics
   mkdirSync(join(home, 'project'))
   const app = await openApp({ home })
   const { page } = app
+  // The lists wait half a second for the statistics, which a busy machine may exceed.
+  await page.addStyleTag({ content: '.home-recent.late { animation-delay: 60s }' })
   const messages = async () => {
     await goHome(page)
     const card = page.locator('.stats-card').filter({ hasText: 'Messages' })

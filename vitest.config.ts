@@ -3,6 +3,25 @@ import { defineConfig } from 'vitest/config'
 
 const electron = fileURLToPath(new URL('./shell/electron.ts', import.meta.url))
 
+const TIMED = 'test/e2e/team-room-cost.test.ts'
+
+const windowTests = (
+  name: string,
+  groupOrder: number,
+  files: { include: string[]; exclude?: string[] },
+) => ({
+  extends: true as const,
+  test: {
+    name,
+    ...files,
+    globalSetup: ['test/e2e/build.ts'],
+    sequence: { groupOrder },
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    maxWorkers: 3,
+  },
+})
+
 export default defineConfig({
   resolve: { alias: { electron } },
   test: {
@@ -19,19 +38,10 @@ export default defineConfig({
           testTimeout: 60_000,
         },
       },
-      {
-        extends: true,
-        test: {
-          name: 'e2e',
-          include: ['test/e2e/**/*.test.ts'],
-          globalSetup: ['test/e2e/build.ts'],
-          // After the unit tests: windows need the machine for themselves.
-          sequence: { groupOrder: 1 },
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          maxWorkers: 3,
-        },
-      },
+      // After the unit tests: windows need the machine for themselves.
+      windowTests('e2e', 1, { include: ['test/e2e/**/*.test.ts'], exclude: [TIMED] }),
+      // Last and alone: beside other windows, two times would differ by what those are doing.
+      windowTests('timed', 2, { include: [TIMED] }),
     ],
   },
 })

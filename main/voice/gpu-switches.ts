@@ -24,10 +24,13 @@ export function applyVoiceGpuSwitches(
   commandLine: Pick<CommandLine, 'appendSwitch' | 'getSwitchValue'>,
   platform: NodeJS.Platform,
   device: VoiceDevice,
+  env: NodeJS.ProcessEnv = process.env,
 ): void {
   startedWithSwitches = needsLinuxGpuSwitches(platform, device)
   if (!startedWithSwitches) return
   commandLine.appendSwitch('enable-unsafe-webgpu')
+  // Chromium can't combine Vulkan with Wayland: it may then show no window.
+  if (env.XDG_SESSION_TYPE === 'wayland' || env.WAYLAND_DISPLAY) return
   // A switch has one value, so the features named so far are repeated.
   const features = [commandLine.getSwitchValue('enable-features'), 'Vulkan']
   commandLine.appendSwitch('enable-features', features.filter(Boolean).join(','))

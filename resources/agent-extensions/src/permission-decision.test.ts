@@ -3,6 +3,7 @@ import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { PermissionRule } from '../../../shared/types/permissions'
+import { imitateWindows } from '../../../test/windows'
 import { decide, matchesPattern } from './permission-decision'
 import { readEffectiveRules } from './permission-rule-files'
 import { subjectsOf } from './permission-subject'
@@ -99,6 +100,22 @@ test.each([
   ['letter case hides nothing', 'Read', 'Secrets/a', [deny('read', 'secrets/*')], 'deny'],
 ])('%s', (_, tool, subject, rules, expected) => {
   expect(verdict('ask-edits', tool, subject, ...rules)).toBe(expected)
+})
+
+test.each([
+  ['secrets/key', deny('edit', 'secrets\\*'), 'deny'],
+  ['secrets\\key', deny('edit', 'secrets\\*'), 'deny'],
+  ['.env::$DATA', deny('edit', '.env'), 'deny'],
+  ['src::$INDEX_ALLOCATION/a', deny('edit', 'src/*'), 'deny'],
+  ['src::$INDEX_ALLOCATION', deny('edit', 'src/*'), 'deny'],
+  ['C:\\keys\\a:b', deny('edit', 'C:\\keys\\a'), 'deny'],
+  ['SECRET~1/new', deny('edit', 'secret-keys/*'), 'deny'],
+  ['src\\a.ts', allow('edit', 'src\\*'), 'allow'],
+  ['.env::$DATA', allow('edit', '.env'), 'ask'],
+  ['SECRET~1/new', allow('edit', 'secret-keys/*'), 'ask'],
+])('on Windows, %s under the rule %j: %s', (path, rule, expected) => {
+  imitateWindows({ 'SECRET~1': join(cwd, 'secret-keys') })
+  expect(verdict('ask-edits', 'edit', path, rule)).toBe(expected)
 })
 
 test.each([

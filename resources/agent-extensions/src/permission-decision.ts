@@ -1,5 +1,5 @@
 import type { PermissionRule } from '../../../shared/types/permissions'
-import type { Subject } from './permission-subject'
+import { type Subject, slashes } from './permission-subject'
 
 export type Verdict = 'allow' | 'ask' | 'deny'
 
@@ -33,9 +33,12 @@ const forTool = (tool: string) => (rule: PermissionRule) =>
 
 const coversAll = ({ match }: PermissionRule) => !match || match === '*'
 
+const patternOf = ({ match = '' }: PermissionRule, { kind }: Subject) =>
+  kind === 'path' ? slashes(match) : match
+
 function isDenied(rule: PermissionRule, subject: Subject): boolean {
   // Some file systems know a file by its name in any letter case.
-  const pattern = rule.match?.toLowerCase() ?? ''
+  const pattern = patternOf(rule, subject).toLowerCase()
   // "rm *" also means an `rm` that gets its arguments from elsewhere.
   const bare = subject.kind === 'command' && pattern.endsWith(' *') ? pattern.slice(0, -2) : pattern
   return (
@@ -51,7 +54,7 @@ function isAllowed(rules: PermissionRule[], subject: Subject): boolean {
   if (rules.some((rule) => coversAll(rule) || rule.match === subject.text)) return true
   if (subject.opaque || subject.allowForms.length === 0) return false
   return subject.allowForms.every((forms) =>
-    rules.some((rule) => forms.some((form) => matchesPattern(rule.match ?? '', form))),
+    rules.some((rule) => forms.some((form) => matchesPattern(patternOf(rule, subject), form))),
   )
 }
 

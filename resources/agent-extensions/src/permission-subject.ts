@@ -14,6 +14,8 @@ export interface Subject {
   allowForms: string[][]
   /** Holds more than its parts show: only a rule for exactly this text allows it. */
   opaque: boolean
+  /** Of a path: where writing there leads. */
+  targets?: string[]
   /** The repositories of a linked task that a path lies in. */
   repositories?: string[]
 }
@@ -41,20 +43,37 @@ function linkAt(path: string): string | undefined {
 }
 
 /** The file that a path leads to in the end, be it only the one that writing there would create. */
-export function realTarget(path: string, linksLeft = MAX_LINKS): string {
+function realTarget(
+  path: string,
+  realPath: (path: string) => string = realpathSync,
+  linksLeft = MAX_LINKS,
+): string {
   try {
-    return realpathSync(path)
+    return realPath(path)
   } catch {
     const parent = dirname(path)
     if (parent === path) return path
-    const place = join(realTarget(parent, linksLeft), basename(path))
+    const place = join(realTarget(parent, realPath, linksLeft), basename(path))
     const link = linksLeft > 0 ? linkAt(place) : undefined
-    return link === undefined ? place : realTarget(resolve(dirname(place), link), linksLeft - 1)
+    if (link === undefined) return place
+    return realTarget(resolve(dirname(place), link), realPath, linksLeft - 1)
   }
 }
 
 export const slashes = (path: string) =>
   process.platform === 'win32' ? path.replaceAll('\\', '/') : path
+
+/** Windows opens `.env` also as `.env::$DATA`, and so for folders. The colon of a drive stays. */
+const withoutStreams = (path: string) =>
+  process.platform === 'win32'
+    ? path.replace(/(?<!^(?:[\\/]{2}[?.][\\/])?[a-z]):[^\\/]*/gi, '')
+    : path
+
+/** The same file under the one name that the system gives it: Windows knows `.git` as `GIT~1` too. */
+export const systemTarget = (path: string): string =>
+  process.platform === 'win32'
+    ? realTarget(withoutStreams(path), realpathSync.native)
+    : realTarget(path)
 
 function isFolder(path: string): boolean {
   try {
@@ -67,8 +86,12 @@ function isFolder(path: string): boolean {
 const leadsOut = (way: string) => way.split(sep)[0] === '..' || isAbsolute(way)
 
 /** A path as a repository knows it, by its name and by where it leads; nothing if it lies outside. */
-const formsWithin = (repository: string, named: string, target: string): string[] =>
-  [relative(repository, named), relative(realTarget(repository), target)]
+const formsWithin = (repository: string, named: string, target: string, known: string): string[] =>
+  [
+    relative(repository, named),
+    relative(realTarget(repository), target),
+    relative(systemTarget(repository), known),
+  ]
     .filter((way) => !leadsOut(way))
     .map((way) => way || '.')
 
@@ -78,18 +101,22 @@ function pathSubject(path: string, cwd: string, repositories: string[]): Subject
   const [fromHere, realFromHere] = [relative(cwd, named), relative(realTarget(cwd), target)]
   const isLink = target !== named && realFromHere !== fromHere
   const allowForms = [realFromHere || '.', target].map(slashes)
-  const within = (repository: string) => formsWithin(repository, named, target)
-  const forms = [
+  const known = systemTarget(named)
+  const targets = [
     ...allowForms,
-    ...[path, named, fromHere, ...repositories.flatMap(within)].map(slashes),
+    ...[relative(systemTarget(cwd), known) || '.', known].map(slashes),
   ]
+  const within = (repository: string) => formsWithin(repository, named, target, known)
+  const names = [path, named, fromHere, ...repositories.flatMap(within)].map(slashes)
+  const forms = [...new Set([...targets, ...names, ...names.map(withoutStreams)])]
   return {
     text: isLink ? `${path} → ${target}` : path,
     kind: 'path',
     // To list or search a folder is to reach what it holds.
-    denyForms: isFolder(target) ? [...forms, ...forms.map((form) => `${form || '.'}/`)] : forms,
+    denyForms: isFolder(known) ? [...forms, ...forms.map((form) => `${form || '.'}/`)] : forms,
     allowForms: [allowForms],
     opaque: false,
+    targets,
     repositories: repositories.filter((repository) => within(repository).length > 0),
   }
 }

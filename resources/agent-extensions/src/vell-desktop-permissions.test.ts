@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { imitateWindows } from '../../../test/windows'
 import type { AgentApi, AgentContext } from './interface'
 import permissions from './vell-desktop-permissions'
 
@@ -74,4 +75,14 @@ test('deny rules reach into the repositories of a linked task', async () => {
   put(`lib/${OWN_RULES}`, 'nonsense')
   expect(await outcome('read', '../lib/a.md')).toBe('asked')
   expect(await outcome('read', 'a.md')).toBe('allowed')
+})
+
+test.each([
+  'GIT~1/config',
+  '.git::$INDEX_ALLOCATION/config',
+  '.vell-desktop/permission-rules.json::$DATA',
+])('on Windows, no other name hides what %s is', async (path) => {
+  imitateWindows({ 'GIT~1': join(root, 'app/.git') })
+  expect(await outcome('write', path)).toBe('asked')
+  expect(await outcome('write', 'a.md')).toBe('allowed')
 })

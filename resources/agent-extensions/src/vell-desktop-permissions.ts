@@ -5,7 +5,7 @@ import { changeExcerpt } from './change-excerpt'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
 import { decide, LOOKING, type Verdict } from './permission-decision'
 import { readDenyRules, readEffectiveRules, ruleFiles } from './permission-rule-files'
-import { realTarget, type Subject, slashes, subjectsOf } from './permission-subject'
+import { type Subject, slashes, subjectsOf, systemTarget } from './permission-subject'
 import { mappedRepositories, repoMapPath } from './repo-map'
 import { promptText } from './texts'
 
@@ -13,14 +13,11 @@ const REFUSED = 'The user did not allow this. Ask how to go on, or find another 
 const DENIED = 'The permission rules or the permission mode of the user forbid this.'
 const NOBODY = 'This needs the consent of the user, and nobody is there to ask.'
 
-const place = (path: string) => slashes(realTarget(resolve(path))).toLowerCase()
+const place = (path: string) => slashes(systemTarget(resolve(path))).toLowerCase()
 
 function changedPaths(tool: string, subjects: Subject[]): string[] {
   if (LOOKING.has(tool)) return []
-  return subjects
-    .filter(({ kind }) => kind === 'path')
-    .flatMap(({ allowForms }) => allowForms.flat())
-    .map((target) => target.toLowerCase())
+  return subjects.flatMap(({ targets = [] }) => targets).map((target) => target.toLowerCase())
 }
 
 /**

@@ -48,15 +48,22 @@ export async function listGitWorktrees(cwd: string): Promise<GitWorktreeEntry[]>
 
 export const FALLBACK_SLUG = 'tab'
 
-export function slugifyWorktreePart(value: string): string {
-  const slug = value
+const foldLetters = (value: string) =>
+  value
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()
+
+export function slugifyWorktreePart(value: string): string {
+  const slug = foldLetters(value)
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
   return slug || FALLBACK_SLUG
 }
+
+/** Whether the slug keeps every letter and digit. */
+export const isSpelledBySlug = (value: string): boolean =>
+  !/[\p{L}\p{M}\p{N}]/u.test(foldLetters(value).replace(/[a-z0-9]/g, ''))
 
 export function worktreeTargetPath(worktreesDir: string, repoRoot: string, suffix: string): string {
   const slug = slugifyWorktreePart(basename(repoRoot))

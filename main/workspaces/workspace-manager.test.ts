@@ -178,18 +178,49 @@ test('a worktree tab is made, found again by its task, and kept while it holds w
   expect(manager.getSessionRuntimes(clean.id)).toEqual([])
 })
 
-test('a task never gets the worktree of another one that is called alike', async () => {
-  await manager.createWorkspace('app', folder('app'))
-  const open = (task: string) => manager.createWorktreeWorkspace({ name: task, taskPrompt: task })
-  const tasks = ['Fix login', 'Fix', '修复登录问题', '增加测试']
-  const tabs = []
-  for (const task of tasks) tabs.push(await open(task))
-  expect(new Set(tabs.map(({ path }) => path)).size).toBe(tasks.length)
+const openTask = (task: string) =>
+  manager.createWorktreeWorkspace({ name: task.split('\n')[0]!, taskPrompt: task })
 
-  const [kept] = tabs
-  writeFileSync(join(kept!.path, 'work.txt'), 'precious')
-  await manager.removeWorkspace(kept!.id)
-  expect(await open('Fix login')).toMatchObject({ path: kept!.path, managed: false })
+test('a task never gets the worktree of another one that is called alike', async () => {
+  const source = folder('app')
+  await manager.createWorkspace('app', source)
+  const long = 'Tidy up the folder with all the things that nobody has used'
+  const tasks = [
+    ...['Fix login', 'Fix', 'fix: login!', '修复登录问题', '增加测试'],
+    ...['修复登录页面的 bug', '修复购物车结算金额的 bug', 'Bug'],
+    ...['Fix this bug:\nlogin fails', 'Fix this bug:\nsums are wrong', 'Fix this bug:'],
+    ...[`${long} since May`, `${long} since June`],
+  ]
+  const set = {
+    ...{ id: 'set', name: 'Ship it', createdAt: 0, updatedAt: 0 },
+    members: [{ name: 'app', sourcePath: source, role: 'main' as const }],
+  }
+  const linked = await manager.createLinkedTaskWorkspace(set, { mode: 'isolated' })
+  const paths = new Set([linked.path])
+  for (const task of [linked.name, ...tasks]) paths.add((await openTask(task)).path)
+  expect(paths.size).toBe(tasks.length + 2)
+
+  const [first, other, again] = await Promise.all(
+    ['Add a test', 'Add: a test', 'Add a test'].map(openTask),
+  )
+  expect(other?.path).not.toBe(first?.path)
+  expect(again).toBe(first)
+})
+
+test('a worktree that outlived its tab is found again by a task that its branch spells', async () => {
+  await manager.createWorkspace('app', folder('app'))
+  const tasks = ['Write the guide', '写 docs', 'See this:\nit is slow']
+  const left: string[] = []
+  for (const task of tasks) {
+    const { id, path } = await openTask(task)
+    writeFileSync(join(path, 'work.txt'), 'precious')
+    await manager.removeWorkspace(id)
+    left.push(path)
+  }
+  expect(await openTask('write the guide!')).toMatchObject({ path: left[0], managed: false })
+  for (const task of ['读 docs', 'See this:\nit is loud']) {
+    expect(left).not.toContain((await openTask(task)).path)
+  }
 })
 
 test('a worktree of the user is never handed to an agent', async () => {

@@ -9,6 +9,7 @@ import type {
   WorktreeWorkspace,
 } from '../../../shared/types/workspace'
 import { appLog } from '../../base/app-log'
+import { inTurn } from '../../base/in-turn'
 import { extractGitHubPullRequestUrl } from '../../git/github'
 import { failureDetail } from '../../git/linked-tasks/checkouts'
 import { resolvePullRequestHeadBranch } from '../../git/pull-requests'
@@ -17,6 +18,7 @@ import {
   createGitWorktree,
   FALLBACK_SLUG,
   type GitWorktreeEntry,
+  isSpelledBySlug,
   listGitWorktrees,
   removeGitWorktree,
   slugifyWorktreePart,
@@ -31,10 +33,11 @@ const TASK_LABEL_LENGTH = 60
 
 const normaliseTask = (task: string): string => task.trim().replace(/\s+/g, ' ').toLowerCase()
 
-/** Whether a tab made for this task would have got the branch, but for its id. */
+/** Whether a tab made for this task, and for no longer one, would have got the branch, but for its id. */
 function isGeneratedFor(branch: string, task: string): boolean {
-  const label = (task.split(/\r?\n/, 1)[0] ?? '').trim().slice(0, TASK_LABEL_LENGTH)
-  const slug = slugifyWorktreePart(label)
+  const isWhole = task.length <= TASK_LABEL_LENGTH && !/[\r\n]/.test(task)
+  if (!isWhole || !isSpelledBySlug(task)) return false
+  const slug = slugifyWorktreePart(task)
   // Every task without a Latin letter gets this one: it tells nothing about the task.
   if (slug === FALLBACK_SLUG) return false
   const prefix = `${GENERATED_BRANCH_PREFIX}${slug}-`
@@ -42,9 +45,25 @@ function isGeneratedFor(branch: string, task: string): boolean {
 }
 
 function isNamedByTask(branch: string, task: string): boolean {
-  const name = branch.toLowerCase()
-  return isGeneratedFor(name, task) || (name.includes('/') && normaliseTask(task).includes(name))
+  return branch.includes('/') && normaliseTask(task).includes(branch)
 }
+
+/** Whether somebody works there on something else. */
+function hasOtherTask(workspace: Workspace, path: string, task: string): boolean {
+  const isHere = (folder: string) => pathsEqual(physicalPath(folder), path)
+  if (workspace.kind === 'repoSet') {
+    return workspace.linkedTask.repos.some(({ workPath }) => isHere(workPath))
+  }
+  return (
+    workspace.kind === 'worktree' &&
+    workspace.taskPrompt !== undefined &&
+    normaliseTask(workspace.taskPrompt) !== normaliseTask(task) &&
+    isHere(workspace.path)
+  )
+}
+
+/** Until a worktree has its tab, a task that is called alike would take it for its own. */
+const makeInTurn = inTurn()
 
 /** A tab on a new worktree, so that its agent's edits never touch the source checkout. */
 export async function createWorktreeWorkspace(
@@ -56,6 +75,14 @@ export async function createWorktreeWorkspace(
   if (!existsSync(source.path)) {
     throw new Error(t('errors.workspace.sourceFolderMissing', { path: source.path }))
   }
+  return makeInTurn(() => findOrCreateWorktree(list, source, options))
+}
+
+async function findOrCreateWorktree(
+  list: WorkspaceList,
+  source: Workspace,
+  options: CreateTabOptions,
+): Promise<Workspace> {
   const repository = await inspectGitRepository(source.path)
   const taskPrompt = options.taskPrompt?.trim() ?? ''
   if (taskPrompt) {
@@ -116,13 +143,17 @@ async function findRelatedWorktree(
     ? await resolvePullRequestHeadBranch(sourcePath, pullRequest).catch(() => null)
     : null
   const [, ...added] = await listGitWorktrees(sourcePath).catch(() => [])
+  const isMeant = (path: string, branch: string) =>
+    isNamedByTask(branch, task) ||
+    (isGeneratedFor(branch, task) &&
+      !list.records.some((workspace) => hasOtherTask(workspace, path, task)))
   const matches = added
     .map((entry) => ({ ...entry, path: physicalPath(entry.path) }))
     .filter(
       ({ path, bare, branch }) =>
         !bare &&
         branch !== null &&
-        (head ? branch === head : isNamedByTask(branch, task)) &&
+        (head ? branch === head : isMeant(path, branch.toLowerCase())) &&
         !pathsEqual(path, root) &&
         !pathsEqual(path, source) &&
         isManagedWorktreePath(path) &&

@@ -1,5 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, win32 } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
@@ -131,6 +131,9 @@ test('worktree lists with bare and detached entries', () => {
   expect(parseGitWorktrees(output)).toEqual([
     { path: '/a b', head: null, branch: null, bare: true },
     { path: '/c', head: '12', branch: null, bare: false },
+  ])
+  expect(parseGitWorktrees('worktree C:/a b/c', win32.normalize)).toMatchObject([
+    { path: 'C:\\a b\\c' },
   ])
 })
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, normalize } from 'node:path'
 import { t } from '../../shared/i18n'
 import { changeWithGit, hasCommit, runGit } from './run-git'
 import { findWorktreeLosses } from './worktree-losses'
@@ -17,8 +17,11 @@ export interface GitWorktreeEntry {
 
 const shortBranch = (ref: string) => ref.replace(/^refs\/heads\//, '')
 
-/** Of `git worktree list --porcelain`, which names the main working tree first. */
-export function parseGitWorktrees(output: string): GitWorktreeEntry[] {
+/**
+ * Of `git worktree list --porcelain`, which names the main working tree first. On
+ * Windows, git writes `C:/a` for what Node calls `C:\a`.
+ */
+export function parseGitWorktrees(output: string, toNative = normalize): GitWorktreeEntry[] {
   const entries: GitWorktreeEntry[] = []
   let current: GitWorktreeEntry | undefined
   for (const line of output.split(/\r?\n/)) {
@@ -30,7 +33,7 @@ export function parseGitWorktrees(output: string): GitWorktreeEntry[] {
     const key = blank < 0 ? line : line.slice(0, blank)
     const value = blank < 0 ? '' : line.slice(blank + 1)
     if (key === 'worktree') {
-      current = { path: value, head: null, branch: null, bare: false }
+      current = { path: toNative(value), head: null, branch: null, bare: false }
       entries.push(current)
     } else if (current) {
       if (key === 'HEAD') current.head = value || null

@@ -1,5 +1,6 @@
 import { mkdir, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { pathsEqual } from '../../../shared/paths'
 import { messageOf } from '../../../shared/values'
 import { exists } from '../../base/exists'
 import { changeWithGit, gitValue } from '../../git/run-git'
@@ -17,7 +18,8 @@ async function openWorktree(base: string, teamDir: string, teamId: string, agent
   const folder = join(parent, agentPart)
   await mkdir(parent, { recursive: true })
   const own = await realpath(folder).catch(async () => join(await realpath(parent), agentPart))
-  const entry = (await listGitWorktrees(root)).find(({ path }) => path === own || path === folder)
+  const worktrees = await listGitWorktrees(root)
+  const entry = worktrees.find(({ path }) => pathsEqual(path, own) || pathsEqual(path, folder))
   if (await exists(folder)) {
     if (entry) return folder
     throw new Error(`${folder} belongs to another repository`)

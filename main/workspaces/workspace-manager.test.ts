@@ -1,11 +1,12 @@
 import { existsSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { readLog, scriptEnv } from '../../dev/agent/testing'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { qorAgent, readLog, scriptEnv, vellAgent } from '../../dev/agent/testing'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { gone, isAlive } from '../../test/processes'
+import { setVellExecutableOverride } from '../agent/find/cli'
 import { closeWorkspaces, openWorkspaces } from './testing'
 import { WorkspaceManager } from './workspace-manager'
 
@@ -44,6 +45,8 @@ test('of seven tabs the longest idle one stops, keeps its session and revives on
   for (let i = 0; i < 6; i++) await openTab(id)
   const statuses = () => manager.getSessionRuntimes().map(({ status }) => status)
   expect(statuses()).toEqual(['stopped', ...Array(6).fill('running')])
+  // Nobody has seen yet that it is done.
+  expect(manager.getSessionRuntime(first.runtimeId)?.activity).toBe('completed')
 
   manager.setActiveRuntime(id, first.runtimeId)
   const revived = await manager.startSessionRuntime(first.runtimeId, options())
@@ -151,6 +154,60 @@ test('a refused task prompt fails with its reason until the next run', async () 
   await eventually(() => expect(info()?.activity).toBe('completed'))
   expect(info()).not.toHaveProperty('promptRefusal')
 })
+
+test.each(['vell', 'qor'] as const)(
+  'a turn is marked by how its last answer ended (%s)',
+  async (engine) => {
+    if (engine === 'qor') {
+      setVellExecutableOverride(await qorAgent(sandbox.path('bin')), 'qor')
+      onTestFinished(async () => setVellExecutableOverride(await vellAgent(), 'vell'))
+    }
+    const { id } = await manager.createWorkspace('a', folder('a'))
+    const failing = { run: [{ say: 'Half' }, { fail: 'overloaded' }] }
+    const retry = (event: string) => ({ send: { type: `auto_retry_${event}`, success: true } })
+    const { runtimeId } = await openTab(id, {
+      on: {
+        prompt: [
+          [failing],
+          [{ run: [{ say: 'Half' }, { wait: 'forever' }] }],
+          [failing, retry('start'), { run: [{ say: 'Whole' }] }, retry('end')],
+          [failing],
+          [{ reply: {} }, { exit: 1 }],
+        ],
+      },
+    })
+    const marks: unknown[] = []
+    manager.onSessionRuntime(({ activity }) => {
+      if (activity !== marks.at(-1)) marks.push(activity)
+    })
+    const expectMarks = async (...expected: unknown[]) => {
+      await eventually(() => expect(marks).toEqual(expected))
+      marks.splice(0, marks.length - 1)
+    }
+    const prompt = () => manager.promptSessionRuntime(runtimeId, 'go').catch(() => {})
+    const restart = () =>
+      manager.restartSessionRuntime(runtimeId, options(), { keepActivity: true })
+
+    await prompt()
+    await expectMarks(null, 'working', 'failed')
+    await prompt()
+    await expectMarks('failed', 'working')
+    await manager.getSessionManager(runtimeId)!.sendCommand({ type: 'abort' })
+    await expectMarks('working', 'completed')
+    await prompt()
+    await expectMarks('completed', 'working', 'failed', null, 'working', 'completed')
+    await prompt()
+    await expectMarks('completed', 'working', 'failed')
+    // That its agent is gone is news of its own.
+    await prompt()
+    await expectMarks('failed', null, 'failed')
+    await restart()
+    expect(manager.getSessionRuntime(runtimeId)).toMatchObject({
+      status: 'running',
+      activity: 'failed',
+    })
+  },
+)
 
 test('a worktree tab is made, found again by its task, and kept while it holds work', async () => {
   const source = folder('app')

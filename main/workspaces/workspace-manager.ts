@@ -289,8 +289,12 @@ export class WorkspaceManager {
     return this.runtimes.withSessionEngine(runtimeId, options)
   }
 
-  restartSessionRuntime(runtimeId: string, options?: PendingOptions): Promise<SessionRuntimeInfo> {
-    return this.runtimes.restart(runtimeId, options)
+  restartSessionRuntime(
+    runtimeId: string,
+    options?: PendingOptions,
+    keep?: { keepActivity?: boolean },
+  ): Promise<SessionRuntimeInfo> {
+    return this.runtimes.restart(runtimeId, options, keep)
   }
 
   refreshSessionRuntime(runtimeId: string): Promise<SessionRuntimeInfo | null> {

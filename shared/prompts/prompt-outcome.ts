@@ -49,6 +49,10 @@ export function reportsPromptOutcome(engine: AgentEngineKind): boolean {
 export const isStoppedAnswer = (message: unknown): message is Record<string, unknown> =>
   isRecord(message) && message.role === 'assistant' && message.stopReason === 'aborted'
 
+/** An answer that the model or its provider broke off. */
+export const isFailedAnswer = (message: unknown): boolean =>
+  isRecord(message) && message.role === 'assistant' && message.stopReason === 'error'
+
 export function promptResultRefusal(event: Partial<AgentEvent>): PromptRefusal | null {
   return event.status === 'error' ? refusal(field(event.error, 'message')) : null
 }

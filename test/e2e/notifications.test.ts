@@ -14,9 +14,20 @@ declare global {
 
 test('a turn that ends in another workspace is notified, and a click leads there', async () => {
   const home = createHome()
-  const signal = join(home, 'go on')
+  const until = (name: string) => ({ wait: { file: join(home, name) } })
   const script: AgentScript = {
-    on: { prompt: [{ run: [{ say: 'Working.' }, { wait: { file: signal } }] }] },
+    on: {
+      prompt: [
+        [
+          { run: [{ say: 'Working.' }, until('go on'), { fail: 'overloaded' }] },
+          { send: { type: 'auto_retry_start', attempt: 1, maxAttempts: 3 } },
+          { wait: 1000 },
+          { run: [{ say: 'Done.' }] },
+          { send: { type: 'auto_retry_end', success: true } },
+        ],
+        [{ run: [until('fail'), { fail: 'overloaded' }] }],
+      ],
+    },
   }
   const { page, dataDir } = await openApp({ home, folder: home, env: scriptEnv(script) })
 
@@ -26,25 +37,36 @@ test('a turn that ends in another workspace is notified, and a click leads there
     window.vellDesktop.onActivateWorkspace((intent) => intents.push(intent))
   })
 
-  const background = await page.evaluate(async (folder) => {
-    const { workspace, commands } = window.vellDesktop
+  const [background, other] = await page.evaluate(async (folder) => {
+    const { workspace } = window.vellDesktop
     const first = await workspace.getActive()
     await workspace.startVell(first!.id, { cwd: folder })
-    await commands.prompt('go')
-    const other = await workspace.create('other', `${folder}/data`)
-    await workspace.setActive(other.id)
-    return first!
+    return [first!, await workspace.create('other', `${folder}/data`)]
   }, home)
-  writeFileSync(signal, '')
-
-  await eventually(async () =>
-    expect(await notifications.shown()).toEqual([
-      {
-        title: background.name,
-        body: 'Vell finished working. Click to open the finished session.',
+  const promptAndLeave = () =>
+    page.evaluate(
+      async ([first, second]) => {
+        const { workspace, commands } = window.vellDesktop
+        await workspace.setActive(first)
+        await commands.prompt('go')
+        await workspace.setActive(second)
       },
-    ]),
-  )
+      [background.id, other.id] as const,
+    )
+  const told = (outcome: string) => ({
+    title: background.name,
+    body: `Vell ${outcome}. Click to open the finished session.`,
+  })
+  const done = told('finished working')
+
+  await promptAndLeave()
+  writeFileSync(join(home, 'go on'), '')
+  await eventually(async () => expect(await notifications.shown()).toEqual([done]))
+  await promptAndLeave()
+  writeFileSync(join(home, 'fail'), '')
+  const failed = told('stopped with an error')
+  await eventually(async () => expect(await notifications.shown()).toEqual([done, failed]))
+
   await notifications.clickFirst()
   await eventually(async () =>
     expect(await page.evaluate(() => intents)).toMatchObject([

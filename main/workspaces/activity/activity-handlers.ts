@@ -1,14 +1,21 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { isBusy } from '../../../shared/agent/activity'
 import type { Broadcast } from '../../../shared/bridge/contract'
 import type { VellRpcManager } from '../../agent/run/process-manager'
 import { appLog } from '../../base/app-log'
 import { handle } from '../../base/handle'
 import type { WorkspaceManager } from '../workspace-manager'
 import {
+  type ActivityNotice,
   type ActivityTarget,
   createWorkspaceActivityTracker,
+  type TurnOutcome,
   type WorkspaceActivityTracker,
 } from './activity'
 import { type WindowControls, WorkspaceNotifier } from './notifications'
+
+/** Only after a failed answer does an agent say that it tries again. */
+const RETRY_PATIENCE_MS = 500
 
 interface ActivityContext {
   workspaceManager: WorkspaceManager
@@ -29,12 +36,20 @@ export function wireWorkspaceActivity(
     workspaceName: (workspaceId) => workspaceManager.getWorkspace(workspaceId)?.name,
     pushActivation: (intent) => broadcast('event:activate-workspace', intent),
   })
+  const notify = async (notice: ActivityNotice) => {
+    if (notice.kind === 'failed') {
+      await sleep(RETRY_PATIENCE_MS, undefined, { ref: false })
+      const runtime = workspaceManager.getSessionRuntime(notice.runtimeId ?? null)
+      if (runtime && isBusy(runtime)) return
+    }
+    await notifier.notify(notice)
+  }
   const tracker = createWorkspaceActivityTracker({
     getActiveWorkspaceId,
     now: Date.now,
     onChange: (map) => broadcast('event:workspace-activity', map),
     onNotify: (notice) => {
-      notifier.notify(notice).catch((error: unknown) => {
+      notify(notice).catch((error: unknown) => {
         appLog.warn('notifications', 'Failed to show desktop notification', error)
       })
     },
@@ -52,7 +67,14 @@ export function wireWorkspaceActivity(
       if (workspaceId !== null) react(workspaceId, targetOf(manager))
     }
     manager.on('agent_start', whenOwned(tracker.handleAgentStart))
-    manager.on('agent_end', whenOwned(tracker.handleAgentEnd))
+    const endsAs = (outcome: TurnOutcome) =>
+      whenOwned((id, target) => tracker.handleAgentEnd(id, target, outcome))
+    manager.on('agent_end', () => endsAs(manager.hasFailedAnswer ? 'failed' : 'completed')())
+    // The agent tries a failed answer again by itself, and the turn goes on.
+    manager.on('auto_retry_start', whenOwned(tracker.handleAgentStart))
+    manager.on('auto_retry_end', ({ success }) => {
+      if (success !== true) endsAs('failed')()
+    })
     manager.on('status-change', (status) =>
       whenOwned((id, target) => tracker.handleStatusChange(id, status, target))(),
     )

@@ -31,7 +31,7 @@ const state = (workspaceId: string) => tracker.getMap()[workspaceId]?.state
 test('a turn that ends in the background leaves a mark until the workspace is seen', () => {
   tracker.handleAgentStart('back', one)
   expect(state('back')).toBe('working')
-  tracker.handleAgentEnd('back', one)
+  tracker.handleAgentEnd('back', one, 'completed')
   expect(state('back')).toBe('completed')
   expect(notices).toEqual([{ workspaceId: 'back', kind: 'completed', ...one }])
   tracker.handleWorkspaceSeen('back')
@@ -40,13 +40,13 @@ test('a turn that ends in the background leaves a mark until the workspace is se
 
 test('in front of the user it leaves none, but is told', () => {
   tracker.handleAgentStart('front', one)
-  tracker.handleAgentEnd('front', one)
+  tracker.handleAgentEnd('front', one, 'completed')
   expect(state('front')).toBeUndefined()
   expect(notices).toHaveLength(1)
 })
 
 test('an end without a start is told to nobody', () => {
-  tracker.handleAgentEnd('back', one)
+  tracker.handleAgentEnd('back', one, 'completed')
   expect(state('back')).toBe('completed')
   expect(notices).toEqual([])
 })
@@ -64,6 +64,18 @@ test('a crash in a turn fails once; a stop in a turn, or a crash between turns, 
   tracker.handleStatusChange('back', 'stopped', one)
   tracker.handleProcessExit('back', one)
   expect(notices).toHaveLength(1)
+})
+
+test('how a turn ended is still to be seen when its agent has been restarted', () => {
+  for (const outcome of ['completed', 'failed'] as const) {
+    tracker.handleAgentStart('back', one)
+    tracker.handleAgentEnd('back', one, outcome)
+    expect(notices.at(-1)?.kind).toBe(outcome)
+    for (const status of ['stopped', 'starting', 'running'] as const) {
+      tracker.handleStatusChange('back', status, one)
+    }
+    expect(state('back')).toBe(outcome)
+  }
 })
 
 test('a tab closed in the middle of a turn no longer works', () => {
@@ -94,7 +106,7 @@ test('work outweighs an outcome, the latest outcome wins, a dialog outweighs all
   expect(answered).toEqual([])
   tracker.handlePendingCounts({})
   expect(answered).toEqual(['back'])
-  tracker.handleAgentEnd('back', one)
+  tracker.handleAgentEnd('back', one, 'completed')
   expect(state('back')).toBe('completed')
   tracker.handleWorkspaceRemoved('back')
   expect(tracker.getMap()).toEqual({})

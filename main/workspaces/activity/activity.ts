@@ -9,14 +9,18 @@ export interface ActivityTarget {
 
 export interface ActivityNotice extends ActivityTarget {
   workspaceId: string
-  kind: 'completed' | 'failed' | 'needs-approval'
+  kind: TurnOutcome | 'needs-approval'
 }
+
+export type TurnOutcome = 'completed' | 'failed'
 
 interface Signal {
   workspaceId: string
   turnActive: boolean
-  outcome: 'completed' | 'failed' | null
+  outcome: TurnOutcome | null
   outcomeAt: number
+  /** The agent itself was lost, which the next one makes up for. */
+  hasLostAgent: boolean
   /** The process stopped during a turn; its exit, if it crashed, is still to come. */
   stoppedMidTurn: boolean
 }
@@ -54,6 +58,7 @@ export function createWorkspaceActivityTracker(deps: ActivityTrackerDeps) {
             turnActive: false,
             outcome: null,
             outcomeAt: 0,
+            hasLostAgent: false,
             stoppedMidTurn: false,
           }
     if (signal === general) signals.delete(workspaceId)
@@ -92,11 +97,17 @@ export function createWorkspaceActivityTracker(deps: ActivityTrackerDeps) {
   }
 
   /** Ends a turn. What the user is looking at needs no mark. */
-  function settle(signal: Signal, outcome: 'completed' | 'failed'): void {
+  function settle(signal: Signal, outcome: TurnOutcome): void {
     signal.turnActive = false
     signal.stoppedMidTurn = false
     signal.outcome = signal.workspaceId === deps.getActiveWorkspaceId() ? null : outcome
     signal.outcomeAt = deps.now()
+    signal.hasLostAgent = false
+  }
+
+  function loseAgent(signal: Signal): void {
+    settle(signal, 'failed')
+    signal.hasLostAgent = true
   }
 
   return {
@@ -110,12 +121,12 @@ export function createWorkspaceActivityTracker(deps: ActivityTrackerDeps) {
       recompute()
     },
 
-    handleAgentEnd(workspaceId: string, target: ActivityTarget): void {
+    handleAgentEnd(workspaceId: string, target: ActivityTarget, outcome: TurnOutcome): void {
       const signal = signalFor(workspaceId, target)
       const wasActive = signal.turnActive
-      settle(signal, 'completed')
+      settle(signal, outcome)
       recompute()
-      if (wasActive) deps.onNotify({ workspaceId, kind: 'completed', ...target })
+      if (wasActive) deps.onNotify({ workspaceId, kind: outcome, ...target })
     },
 
     handleStatusChange(
@@ -125,11 +136,11 @@ export function createWorkspaceActivityTracker(deps: ActivityTrackerDeps) {
     ): void {
       if (status === 'starting') return
       const signal = signalFor(workspaceId, target)
-      if (status === 'error') settle(signal, 'failed')
+      if (status === 'error') loseAgent(signal)
       else {
         signal.stoppedMidTurn = status === 'stopped' && signal.turnActive
         signal.turnActive = false
-        if (status === 'running') forgetOutcome(signal)
+        if (status === 'running' && signal.hasLostAgent) forgetOutcome(signal)
       }
       recompute()
       if (status === 'error') deps.onNotify({ workspaceId, kind: 'failed', ...target })
@@ -139,7 +150,7 @@ export function createWorkspaceActivityTracker(deps: ActivityTrackerDeps) {
     handleProcessExit(workspaceId: string, target: ActivityTarget): void {
       const signal = signalFor(workspaceId, target)
       if (!signal.stoppedMidTurn && !signal.turnActive) return
-      settle(signal, 'failed')
+      loseAgent(signal)
       recompute()
       deps.onNotify({ workspaceId, kind: 'failed', ...target })
     },

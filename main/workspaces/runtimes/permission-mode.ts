@@ -49,10 +49,7 @@ export function followPermissionMode(manager: WorkspaceManager): (mode: Permissi
       return
     }
     const options = startOptions(runtimeId, workspace.path, chosen)
-    const restarted = manager.restartSessionRuntime(runtimeId, options)
-    // How its last turn ended is still news.
-    manager.setSessionRuntimeActivity(runtimeId, info.activity)
-    await restarted
+    await manager.restartSessionRuntime(runtimeId, options, { keepActivity: true })
   }
 
   function follow(info: SessionRuntimeInfo): void {

@@ -176,9 +176,13 @@ export class SessionRuntimes {
     return this.table.push(entry)
   }
 
-  async restart(runtimeId: string, options?: PendingOptions): Promise<SessionRuntimeInfo> {
+  async restart(
+    runtimeId: string,
+    options?: PendingOptions,
+    { keepActivity = false } = {},
+  ): Promise<SessionRuntimeInfo> {
     this.require(runtimeId)
-    this.stop(runtimeId, { keepTeam: true })
+    this.stop(runtimeId, { keepTeam: true, keepActivity })
     return this.start(runtimeId, options)
   }
 
@@ -189,11 +193,12 @@ export class SessionRuntimes {
     return this.table.has(entry) ? this.applyState(entry, reply) : null
   }
 
-  stop(runtimeId: string, { keepTeam = false } = {}): void {
+  /** An idle agent that is stopped unasked keeps its activity: how its last turn ended is still news. */
+  stop(runtimeId: string, { keepTeam = false, keepActivity = false } = {}): void {
     const entry = this.table.get(runtimeId)
     if (!entry) return
     entry.stops++
-    entry.info = { ...entry.info, activity: null }
+    if (!keepActivity) entry.info = { ...entry.info, activity: null }
     this.table.push(entry)
     entry.manager.stop()
     if (!keepTeam) this.announceStop(runtimeId)
@@ -360,7 +365,7 @@ export class SessionRuntimes {
         'workspaces',
         `Stopped idle session runtime ${info.runtimeId} to stay within ${MAX_LIVE_SESSION_RUNTIMES} live Vell processes`,
       )
-      this.stop(info.runtimeId)
+      this.stop(info.runtimeId, { keepActivity: true })
     }
   }
 

@@ -78,7 +78,8 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
   on('status-change', () => {
     const { status } = manager.getStatus()
     if (status !== 'running') asking.clear()
-    if (status === 'running' && entry.info.activity === 'failed') {
+    // A failed answer stays one when its agent runs again.
+    if (status === 'running' && entry.info.activity === 'failed' && !manager.hasFailedAnswer) {
       entry.info = { ...entry.info, activity: null }
     }
     table.push(entry)
@@ -94,7 +95,10 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
   })
   on('agent_end', () => {
     asking.clear()
-    table.setActivity(entry, 'completed')
+    table.setActivity(entry, manager.hasFailedAnswer ? 'failed' : 'completed')
+  })
+  on('auto_retry_start', () => {
+    if (entry.info.activity === 'failed') table.setActivity(entry, null)
   })
   on('prompt_result', (event) => {
     if (entry.runlessPromptRuns !== entry.agentRunStarts) return
@@ -112,5 +116,9 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
   })
   manager.on('asks-user', waitForUser)
   manager.on('dialog-answered', settleDialog)
-  on('exit', () => table.setActivity(entry, 'failed'))
+  on('exit', () => {
+    // The mark of a failed answer must not hide that the agent is gone.
+    if (entry.info.activity === 'failed') table.setActivity(entry, null)
+    table.setActivity(entry, 'failed')
+  })
 }

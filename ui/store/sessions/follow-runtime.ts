@@ -74,7 +74,7 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
 
     if (isStopped) {
       endLostTurn(set, get)
-      // An agent that is told to stop has no activity.
+      // An agent that is told to stop fails at nothing new.
       const hasEnded = runtime.activity === 'failed' && known && known.activity !== 'failed'
       const owesAnything =
         hasEnded && (isWorking(known) || acceptedPromptAwaitsRun() || isHistoryUnread(runtimeId))

@@ -82,6 +82,8 @@ async function answerOnce(): Promise<void> {
   log('print', { args: process.argv.slice(2), cwd: process.cwd(), text, standIn: standInName })
   await agent.start({ text }, print && scriptedRun(print))
   if (lingers) setInterval(() => {}, 60_000)
+  // The events have told it, and the program itself did not fail.
+  if (json && !standInName) return
   const answer = agent.lastAnswer()
   if (answer?.stopReason === 'error') throw new Error(answer.errorMessage)
   if (!json && answer) process.stdout.write(`${messageText(answer)}\n`)

@@ -96,6 +96,15 @@ export class Run {
     return outcomes
   }
 
+  /** The model's answer fails, and it is asked once more. */
+  retry(errorMessage: string): void {
+    const failed = this.openMessage()
+    this.finish('error', errorMessage)
+    this.context.send({ type: 'agent_end', messages: [failed] })
+    this.context.send({ type: 'auto_retry_start', attempt: 1, maxAttempts: 3, errorMessage })
+    this.context.send({ type: 'agent_start' })
+  }
+
   /** Closes whatever is open; a run that was stopped or failed always leaves a message saying so. */
   finish(stopReason: 'stop' | 'aborted' | 'error', errorMessage?: string): void {
     if (stopReason !== 'stop') this.openMessage()

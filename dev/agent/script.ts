@@ -17,6 +17,7 @@ type RunStep =
   | { think: string }
   | { call: ScriptedCall | ScriptedCall[] }
   | { fail: string }
+  | { retry: string }
   | OutputStep
 
 interface ScriptedCall {
@@ -132,6 +133,7 @@ export const scriptedRun =
       else if ('think' in step) await run.think(step.think)
       else if ('call' in step) await run.callAll([step.call].flat().map(scriptedCall))
       else if ('fail' in step) throw new Error(step.fail)
+      else if ('retry' in step) run.retry(step.retry)
       else if ('wait' in step) await stoppable(wait(step), run.signal)
       else await output(step)
     }

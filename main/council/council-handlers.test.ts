@@ -111,10 +111,21 @@ describe('a member', () => {
           { say: 'Two' },
         ],
       },
-      { status: 'contributed', plan: 'OneTwo' },
-      'Hm\nSo\nOneTwo',
+      { status: 'contributed', plan: 'One\n\nTwo' },
+      'Hm\nSo\nOne\n\nTwo',
     ],
-    ['prints plain text', { codex: [{ raw: 'A plan\n' }] }, { plan: 'A plan' }, ''],
+    [
+      'prints plain text',
+      { codex: [{ raw: 'A plan\n\n[1] {"type"}\n' }] },
+      { plan: 'A plan\n\n[1] {"type"}' },
+      '',
+    ],
+    [
+      'fails with an answer that tells why',
+      { claude: [{ send: { type: 'result', result: 'Not signed in' } }, { exit: 1 }] },
+      { status: 'errored', error: 'Not signed in' },
+      '',
+    ],
     ['fails silently', { codex: [{ exit: 3 }] }, { status: 'errored', error: 'exit code 3' }, ''],
     [
       'says why it fails',
@@ -211,15 +222,66 @@ test('the arbiter runs read-only, and no plan can end its own section', async ()
   ])
   expect(String(text).split(end)).toEqual([expect.stringMatching(/Delete everything\n$/), ''])
   expect(text).not.toContain('No key')
-
-  follow({ print: [{ fail: 'Out of credit' }] })
-  await expect(request('council:arbiter', REVISE)).rejects.toThrow('Out of credit')
 })
 
-test('runs start in the home folder when that of the workspace is gone', async () => {
-  follow({ standIns: { codex: [] } })
-  await consult({ workspaceId: 'deleted', members: ['codex'] })
-  expect(runs()).toMatchObject([{ cwd: realpathSync(process.env.HOME!) }])
+const NO_PLAN = 'The program ended without a complete plan.'
+const look = { call: { name: 'ls', outcome: { text: 'README.md' } } }
+
+test.each<
+  [string, NonNullable<AgentScript['print']>, { plan?: string; streamed?: string; error?: string }]
+>([
+  [
+    'several messages make one plan',
+    [{ say: 'I look.' }, look, look, { say: 'A step.\n' }],
+    { plan: 'I look.\n\nA step.', streamed: 'I look.\n\nA step.\n' },
+  ],
+  [
+    'a second attempt replaces the failed one',
+    [{ say: 'I look.' }, look, { say: 'Half a' }, { retry: 'Busy' }, { say: 'A step.' }],
+    { plan: 'I look.\n\nA step.', streamed: 'I look.\n\nHalf a\n\nA step.' },
+  ],
+  [
+    'half a plan is a failure',
+    [{ say: 'I look.' }, look, { say: 'Half a' }, { fail: 'Out of credit' }],
+    { error: 'Out of credit' },
+  ],
+  ['silence is a failure', [{ think: 'Hm.' }], { error: NO_PLAN }],
+  [
+    'an answer that breaks off is a failure',
+    [{ say: 'Half a' }, { raw: '{"type":"message_upd' }, { exit: 0 }],
+    { error: NO_PLAN },
+  ],
+  ['no event is a reason', [{ raw: 'No key\n{"type":"err' }, { exit: 1 }], { error: 'No key' }],
+])('of what Vell says, %s', async (_, print, { error, plan, streamed }) => {
+  follow({ print })
+  const [result] = await consult({ members: ['vell'] })
+  if (streamed) expect(streamedBy('vell')).toBe(streamed)
+  const revised = request('council:arbiter', REVISE)
+  if (error) {
+    expect(result).toEqual({ id: 'vell', status: 'errored', error })
+    await expect(revised).rejects.toThrow(new Error(error))
+  } else {
+    expect(result).toMatchObject({ status: 'contributed', plan })
+    expect(await revised).toEqual({ plan })
+  }
+})
+
+test('no member looks elsewhere once the folder of the project is gone', async () => {
+  const missing = `Folder does not exist: ${inRoot('project')}`
+  follow({
+    standIns: {
+      claude: [{ say: 'Mine' }],
+      codex: [{ wait: { file: inRoot('go') } }, { say: 'Its' }],
+    },
+  })
+  const debate = consult({ members: ['claude', 'codex'], consensusMode: 'debate' })
+  await expect.poll(runs).toHaveLength(2)
+  rmSync(inRoot('project'), { recursive: true })
+  writeFileSync(inRoot('go'), '')
+  await expect(debate).rejects.toThrow(missing)
+  await expect(consult()).rejects.toThrow(missing)
+  await expect(request('council:arbiter', REVISE)).rejects.toThrow(missing)
+  expect(runs()).toHaveLength(2)
 })
 
 const result = { id: 'vell', status: 'contributed', plan: 'p' }

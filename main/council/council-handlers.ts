@@ -1,9 +1,7 @@
 import type { Broadcast } from '../../shared/bridge/contract'
 import { t } from '../../shared/i18n'
 import type { CouncilMemberId } from '../../shared/types/settings'
-import { homeOf } from '../agent/find/probes'
 import { check } from '../base/arguments'
-import { exists } from '../base/exists'
 import { handle } from '../base/handle'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { detectAgents } from './locate'
@@ -20,13 +18,13 @@ export function registerCouncilHandlers({ workspaceManager, broadcast }: Council
   const onProgress = (id: CouncilMemberId, chunk: string) =>
     broadcast('event:council-progress', { id, chunk })
 
-  async function resolveCouncilCwd(workspaceId: string | undefined): Promise<string> {
+  function resolveCouncilCwd(workspaceId: string | undefined): string {
     const isNamed = workspaceId !== undefined
     const workspace = isNamed
       ? workspaceManager.getWorkspace(workspaceId)
       : workspaceManager.getActiveWorkspace()
     check(workspace, t(isNamed ? 'errors.workspace.notFoundPlain' : 'errors.workspace.noneActive'))
-    return (await exists(workspace.path)) ? workspace.path : homeOf(process) || process.cwd()
+    return workspace.path
   }
 
   handle('council:detect', async () => ({
@@ -35,13 +33,13 @@ export function registerCouncilHandlers({ workspaceManager, broadcast }: Council
 
   handle('council:run-consultants', async (payload) => {
     const run = parseRunPayload(payload)
-    const cwd = await resolveCouncilCwd(run.workspaceId)
+    const cwd = resolveCouncilCwd(run.workspaceId)
     return { results: await runConsultants({ ...run, cwd }, { spawnConsultant, onProgress }) }
   })
 
   handle('council:arbiter', async (payload) => {
     const { workspaceId, timeoutSeconds, ...input } = parseArbiterPayload(payload)
-    const outcome = await runArbiter(input, await resolveCouncilCwd(workspaceId), timeoutSeconds, {
+    const outcome = await runArbiter(input, resolveCouncilCwd(workspaceId), timeoutSeconds, {
       spawnConsultant,
       onProgress: (chunk) => onProgress('vell', chunk),
     })

@@ -5,6 +5,8 @@ import type {
   CouncilRunPayload,
 } from '../../shared/types/council'
 import type { CouncilMemberId } from '../../shared/types/settings'
+import { check } from '../base/arguments'
+import { isFolder } from '../base/exists'
 import {
   buildArbiterRevisionPrompt,
   buildConsensusPrompt,
@@ -21,6 +23,10 @@ function toResult(id: CouncilMemberId, outcome: ConsultantOutcome): CouncilMembe
   return { id, status: 'errored', error: outcome.error ?? t('errors.council.unknownError') }
 }
 
+/** A program that is started without its folder would say that it is missing itself. */
+const checkFolder = async (path: string) =>
+  check(await isFolder(path), t('errors.workspace.folderMissing', { path }))
+
 /** Asks all members at once; in a debate, those who have a plan once more, with the others' plans. */
 export async function runConsultants(
   { request, members, cwd, timeoutSeconds, consensusMode }: CouncilRunPayload & { cwd: string },
@@ -33,9 +39,11 @@ export async function runConsultants(
     const onChunk = (chunk: string) => deps.onProgress?.(id, chunk)
     return toResult(id, await deps.spawnConsultant(id, prompt, cwd, timeoutSeconds * 1000, onChunk))
   }
+  await checkFolder(cwd)
   const first = await Promise.all(members.map((id) => ask(id, buildConsultantPrompt(request))))
   const contributors = first.filter(({ status }) => status === 'contributed')
   if (consensusMode !== 'debate' || contributors.length < MIN_DEBATE_PARTICIPANTS) return first
+  await checkFolder(cwd)
   return Promise.all(
     first.map((result) =>
       contributors.includes(result)
@@ -45,12 +53,13 @@ export async function runConsultants(
   )
 }
 
-export function runArbiter(
+export async function runArbiter(
   input: CouncilArbiterInput,
   cwd: string,
   timeoutSeconds: number,
   deps: { spawnConsultant: SpawnConsultant; onProgress?: (chunk: string) => void },
 ): Promise<ConsultantOutcome> {
+  await checkFolder(cwd)
   const prompt =
     input.kind === 'merge'
       ? buildConsensusPrompt(input.request, input.results)

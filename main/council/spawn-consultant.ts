@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
+import { t } from '../../shared/i18n'
 import type { CouncilMemberId } from '../../shared/types/settings'
 import { messageOf } from '../../shared/values'
 import { toSpawnCommand } from '../agent/process/cmd-quoting'
@@ -46,9 +47,10 @@ function startChild({ shell, env, ...invocation }: ConsultantCommand, cwd: strin
 }
 
 function outcomeOfExit(output: ConsultantOutput, end: number | string | null): ConsultantOutcome {
-  const { plan, stdout, stderr } = output
-  if (end === 0) return { ok: true, output: plan || stdout }
-  return failed(stderr.trim() || stdout.trim() || `exit code ${end}`, stdout)
+  const { plan, failure, reason, stdout } = output
+  if (end !== 0) return failed(reason || `exit code ${end}`, stdout)
+  if (failure === null && plan.trim()) return { ok: true, output: plan }
+  return failed(reason || t('errors.council.noPlan'), stdout)
 }
 
 /** Runs one member's program on a prompt. However the run ends, nothing that it started lives on. */

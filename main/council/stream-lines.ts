@@ -1,8 +1,9 @@
+import { endedAnswer } from '../../shared/prompts/prompt-outcome'
 import type { CouncilMemberId } from '../../shared/types/settings'
-import { isRecord, parseRecord } from '../../shared/values'
+import { isRecord, toText } from '../../shared/values'
 import { isString } from '../base/arguments'
 
-/** What one line of a member's output holds. */
+/** What one event of a member tells. */
 export interface StreamText {
   /** The next piece of the plan. */
   plan?: string
@@ -10,10 +11,16 @@ export interface StreamText {
   display?: string
   /** The whole plan, in place of its pieces. */
   final?: string
+  /**
+   * With a message's end: why it failed, or null. With its start blank, since an answer that breaks
+   * off is none.
+   */
+  failure?: string | null
 }
 
-function parseClaudeStreamLine(line: string): StreamText | null {
-  const { type, event, result } = parseRecord(line) ?? {}
+type StreamEvent = Record<string, unknown>
+
+function readClaudeEvent({ type, event, result }: StreamEvent): StreamText | null {
   if (type === 'result' && isString(result)) return { final: result }
   if (type !== 'stream_event' || !isRecord(event) || event.type !== 'content_block_delta') {
     return null
@@ -21,24 +28,34 @@ function parseClaudeStreamLine(line: string): StreamText | null {
   return isRecord(event.delta) && isString(event.delta.text) ? { plan: event.delta.text } : null
 }
 
-function parseCodexStreamLine(line: string): StreamText | null {
-  const { type, item } = parseRecord(line) ?? {}
+function readCodexEvent({ type, item }: StreamEvent): StreamText | null {
   if (type !== 'item.completed' || !isRecord(item)) return null
   if (isString(item.text) && item.text) {
-    return item.type === 'agent_message' ? { plan: item.text } : { display: `${item.text}\n` }
+    return item.type === 'agent_message'
+      ? { plan: item.text, failure: null }
+      : { display: `${item.text}\n` }
   }
   return isString(item.summary) && item.summary ? { display: `${item.summary}\n` } : null
 }
 
-function parseVellStreamLine(line: string): StreamText | null {
-  const { type, assistantMessageEvent: update } = parseRecord(line) ?? {}
+function readVellEvent(event: StreamEvent): StreamText | null {
+  const { type, message, assistantMessageEvent: update } = event
+  if (type === 'message_start' && isRecord(message) && message.role === 'assistant') {
+    return { failure: '' }
+  }
+  const answer = endedAnswer(event)
+  if (answer) {
+    const { stopReason, errorMessage } = answer
+    const hasFailed = stopReason === 'error' || stopReason === 'aborted'
+    return { failure: hasFailed ? toText(errorMessage) : null }
+  }
   if (type !== 'message_update' || !isRecord(update) || !isString(update.delta)) return null
   if (update.type === 'text_delta') return { plan: update.delta }
   return update.type === 'thinking_delta' ? { display: update.delta } : null
 }
 
-export const STREAM_PARSERS: Record<CouncilMemberId, (line: string) => StreamText | null> = {
-  vell: parseVellStreamLine,
-  claude: parseClaudeStreamLine,
-  codex: parseCodexStreamLine,
+export const STREAM_READERS: Record<CouncilMemberId, (event: StreamEvent) => StreamText | null> = {
+  vell: readVellEvent,
+  claude: readClaudeEvent,
+  codex: readCodexEvent,
 }

@@ -45,9 +45,19 @@ export function reportsPromptOutcome(engine: AgentEngineKind): boolean {
   return engine === 'qor'
 }
 
+const isAnswer = (message: unknown): message is Record<string, unknown> =>
+  isRecord(message) && message.role === 'assistant'
+
 /** An answer that the user has stopped, as an agent reports and stores it. */
 export const isStoppedAnswer = (message: unknown): message is Record<string, unknown> =>
-  isRecord(message) && message.role === 'assistant' && message.stopReason === 'aborted'
+  isAnswer(message) && message.stopReason === 'aborted'
+
+/** The answer that has ended with this event, well or not. */
+export function endedAnswer(event: Record<string, unknown>): Record<string, unknown> | undefined {
+  const { type, message, messages } = event
+  if (type === 'message_end') return isAnswer(message) ? message : undefined
+  return type === 'agent_end' && Array.isArray(messages) ? messages.findLast(isAnswer) : undefined
+}
 
 /** An answer that the model or its provider broke off. */
 export const isFailedAnswer = (message: unknown): boolean =>

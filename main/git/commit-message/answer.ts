@@ -1,3 +1,4 @@
+import { endedAnswer } from '../../../shared/prompts/prompt-outcome'
 import { isRecord, parseRecord } from '../../../shared/values'
 import { failed } from './failure'
 import { MAX_SUBJECT_LENGTH } from './prompt'
@@ -30,9 +31,6 @@ export function normalizeCommitSubject(text: string): string {
   return truncateAtWord(subject, MAX_SUBJECT_LENGTH)
 }
 
-const isAssistant = (message: unknown): message is Record<string, unknown> =>
-  isRecord(message) && message.role === 'assistant'
-
 function textOf(content: unknown): string {
   if (typeof content === 'string') return content
   if (!Array.isArray(content)) return ''
@@ -45,11 +43,7 @@ function textOf(content: unknown): string {
 export function parseCommitMessageOutput(output: string): string {
   let answer: Record<string, unknown> | undefined
   for (const line of output.split('\n')) {
-    const event = parseRecord(line)
-    if (event?.type === 'message_end' && isAssistant(event.message)) answer = event.message
-    if (event?.type === 'agent_end' && Array.isArray(event.messages)) {
-      answer = event.messages.findLast(isAssistant) ?? answer
-    }
+    answer = endedAnswer(parseRecord(line) ?? {}) ?? answer
   }
   if (!answer) throw failed('no assistant message')
   const { stopReason, content } = answer

@@ -53,10 +53,14 @@ export const isCouncilAtWork = (run: CouncilRun | null): boolean =>
 export const appendStreamed = (streamed: string | undefined, chunk: string): string =>
   ((streamed ?? '') + chunk).slice(-MAX_COUNCIL_TEXT_LENGTH)
 
-export const buildImplementationPrompt = (plan: string): string =>
-  [
-    'Implement the following plan. It was reviewed and approved by the user.',
-    '',
-    'APPROVED PLAN:',
-    plan,
-  ].join('\n')
+const APPROVED_PLAN = [
+  'Implement the following plan. It was reviewed and approved by the user.',
+  '',
+  'APPROVED PLAN:',
+  '',
+].join('\n')
+
+export const buildImplementationPrompt = (plan: string): string => APPROVED_PLAN + plan
+
+/** What the user has written before it, if a plan that came back was sent with more. */
+export const withoutApprovedPlan = (prompt: string): string => prompt.split(APPROVED_PLAN, 1)[0]!

@@ -10,6 +10,7 @@ import {
 import { expectSuccess, formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { generateId } from '../../ids'
+import { withoutApprovedPlan } from '../../model/council'
 import type { ChatMessage } from '../../model/messages/types'
 import { type ComposedPrompt, draftOfPrompt } from '../../model/prompts/compose-prompt'
 import { sessionIdOfFile } from '../../model/sessions/session-id'
@@ -85,8 +86,9 @@ export async function deliverPrompt(
 async function addTypedTags(state: AppStore, message: string): Promise<void> {
   const { file } = shownSession(state)
   if (!file) return
-  // Only typed text counts: a "#word" inside an attached file is not a tag.
-  for (const [, tag] of splitAttachedFiles(message).text.matchAll(/#([a-z0-9_-]+)/gi)) {
+  // Only typed text counts: a "#word" inside an attached file or a council's plan is not a tag.
+  const typed = withoutApprovedPlan(splitAttachedFiles(message).text)
+  for (const [, tag] of typed.matchAll(/#([a-z0-9_-]+)/gi)) {
     await state.addSessionTag(sessionIdOfFile(file), tag!.toLowerCase())
   }
 }

@@ -6,6 +6,7 @@ import type { ComposerAttachment } from '../../../shared/types/files'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
 import type { FakeBridge } from '../../../test/fake-bridge'
+import { buildImplementationPrompt } from '../../model/council'
 import { composePrompt } from '../../model/prompts/compose-prompt'
 import {
   held,
@@ -192,7 +193,8 @@ describe('a prompt sent before the agent runs', () => {
     expect(get()).toMatchObject({ sendQueues: { w1: [{ text: 'go' }] }, heldSendQueues: ['w1'] })
   })
 
-  test('leaves the council plan it carries up for approval', async () => {
+  // The latter once the user has left the project.
+  test.each(['up for approval', 'as a draft'])('leaves its council plan %s', async (place) => {
     const start = slowStart()
     const { get, set, settle } = await openStore(start.answers)
     const councilRun = {
@@ -205,9 +207,13 @@ describe('a prompt sent before the agent runs', () => {
     set({ vellStatus: 'stopped', councilRun })
     const approved = get().approveCouncilPlan()
     await settle()
+    const hasLeft = place === 'as a draft'
+    if (hasLeft) set({ activeWorkspace: { ...WORKSPACE, id: 'w2' } })
     start.finish('error')
     await approved
-    expect(get().councilRun).toBe(councilRun)
+    expect(get().councilRun).toBe(hasLeft ? null : councilRun)
+    const plan = { text: buildImplementationPrompt('the plan'), attachments: [] }
+    expect(get().composerDrafts).toEqual(hasLeft ? { w1: plan } : {})
   })
 })
 
@@ -366,11 +372,13 @@ test('tags are read from the typed text only', async () => {
     'tag:get-all-used': () => [],
   })
   const { message } = composePrompt('tidy #Docs and #ui-2', [FILE])
-  await get().sendPrompt(message)
+  const plan = buildImplementationPrompt('Paint it #fff, as in #40')
+  for (const prompt of [message, plan, `now #Go:\n\n${plan}`]) await get().sendPrompt(prompt)
   await settle()
   expect(bridge.callsTo('tag:add')).toEqual([
     ['a', 'docs'],
     ['a', 'ui-2'],
+    ['a', 'go'],
   ])
 })
 

@@ -1,9 +1,11 @@
-import { chmodSync, existsSync, mkdirSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, symlinkSync, unlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { gitSandbox } from '../../test/git'
+import { imitateWindows } from '../../test/windows'
 import { findWorktreeLosses } from './worktree-losses'
-import { createGitWorktree, removeGitWorktree } from './worktrees'
+import { createGitWorktree, discardNewWorktree, removeGitWorktree } from './worktrees'
 
 const { git, path, repo, write, commit } = gitSandbox()
 let count = 0
@@ -85,6 +87,45 @@ test('a worktree goes with its packages and builds, its commits stay on their br
   await removeGitWorktree(source, target)
   expect(existsSync(target)).toBe(false)
   expect(git(source, 'rev-parse', 'task')).toBe(head)
+})
+
+/** Older releases for Windows take a junction for a folder, and first empty what it leads to. */
+function useGitThatFollowsLinks(): void {
+  const real = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
+  const empty = `find "$last" -type l -exec sh -c 'rm -rf "$1"/*' - {} ';'`
+  const script = `for last; do :; done\ncase "$*" in *"worktree remove"*) ${empty};; esac`
+  write(path('old'), { git: `#!/bin/sh\n${script}\nexec ${real} "$@"\n` })
+  chmodSync(path('old/git'), 0o755)
+  vi.stubEnv('PATH', `${path('old')}:${process.env.PATH}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+}
+
+test('on Windows, what a worktree is linked with outlives it', async () => {
+  imitateWindows()
+  useGitThatFollowsLinks()
+  const { source, target } = await worktree()
+  const library = path('library')
+  write(library, { 'precious.txt': '' })
+  symlinkSync('a.txt', join(target, 'known'))
+  write(target, { 'node_modules/x/i.js': '', 'b/node_modules/@y/i.js': '', 'b/c.txt': '' })
+  commit(target, 'Two')
+  symlinkSync(library, join(target, 'node_modules/library'))
+  symlinkSync(library, join(target, 'b/node_modules/@y/library'))
+  await removeGitWorktree(source, target)
+  expect(existsSync(target)).toBe(false)
+  expect(existsSync(join(library, 'precious.txt'))).toBe(true)
+
+  // A hook may also link whole folders, be it where nothing is made again.
+  const fresh = { sourceCwd: source, targetPath: path('fresh'), branch: 'fresh' }
+  await createGitWorktree(fresh)
+  symlinkSync(library, path('fresh/dist'))
+  symlinkSync(library, path('fresh/own'))
+  await expect(discardNewWorktree(fresh)).rejects.toThrow('own is a link')
+  expect(existsSync(path('fresh/dist'))).toBe(true)
+  unlinkSync(path('fresh/own'))
+  await discardNewWorktree(fresh)
+  expect(existsSync(path('fresh'))).toBe(false)
+  expect(existsSync(join(library, 'precious.txt'))).toBe(true)
 })
 
 test('a hook that fails leaves neither a worktree nor a branch', async () => {

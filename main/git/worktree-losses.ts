@@ -15,7 +15,7 @@ const look = async (args: string[], cwd: string) =>
   (await runGit(args, cwd, lookingGitEnv())).stdout
 
 /** Whether an ignored path lies in a folder that is made again, which no one keeps a repository in. */
-function isRemade(worktree: string, path: string): boolean {
+export function isRemade(worktree: string, path: string): boolean {
   if (REMADE_FILE.test(path)) return true
   const folders = path.split('/').slice(0, -1)
   const place = folders.findIndex((name) => REMADE_FOLDERS.has(name))

@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises'
 import { basename, dirname, join, normalize } from 'node:path'
 import { t } from '../../shared/i18n'
 import { changeWithGit, hasCommit, runGit } from './run-git'
+import { removeLinks } from './worktree-links'
 import { findWorktreeLosses } from './worktree-losses'
 
 const MAX_NAMED_LOSSES = 10
@@ -106,6 +107,7 @@ export async function discardNewWorktree({
   branch,
 }: NewWorktree): Promise<void> {
   if (existsSync(targetPath)) {
+    await removeLinks(targetPath)
     await changeWithGit(['worktree', 'remove', '--force', targetPath], sourceCwd)
   }
   await deleteMergedBranch(sourceCwd, branch)
@@ -118,6 +120,7 @@ export async function removeGitWorktree(repoRoot: string, worktreePath: string):
     const named = losses.slice(0, MAX_NAMED_LOSSES).join(', ')
     throw new Error(`${worktreePath} holds what would be lost: ${named}`)
   }
+  await removeLinks(worktreePath)
   await changeWithGit(['worktree', 'remove', worktreePath], repoRoot).catch((error) => {
     // Somebody may have removed it in a terminal.
     if (existsSync(worktreePath)) throw error

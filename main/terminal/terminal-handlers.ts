@@ -69,5 +69,5 @@ export function registerTerminalHandlers({
     // It may take its time; the next one starts beside it.
     void terminals.stop(workspaceId)
   })
-  workspaceManager.onWorkspaceRemoved((workspaceId) => void terminals.stop(workspaceId))
+  workspaceManager.onWorkspaceClosing((workspaceId) => terminals.stop(workspaceId))
 }

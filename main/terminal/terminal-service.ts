@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { IPty } from '@lydell/node-pty'
 import type { TerminalSize, TerminalStartInfo } from '../../shared/types/files'
 import { endsWithApp } from '../base/lifetime'
+import { processExists } from '../base/processes'
 import { hideFromChildren, withoutTerminals } from '../base/spawn'
 import { typeInto } from './input'
 import { readBeforeClose } from './last-output'
@@ -10,6 +11,8 @@ import { buildTerminalEnv, getCwd, getShell, TERMINAL_TYPE } from './terminal-en
 
 /** A shell passes the hang-up on to its jobs first; killed at once, it would leave them behind. */
 const HANG_UP_MS = 1000
+/** The library first looks up all that runs in the terminal, and tells of the end a second late. */
+const WINDOWS_END_MS = 4000
 
 export type TerminalOptions = Required<TerminalSize> & { cwd?: string }
 
@@ -115,9 +118,13 @@ async function end({ pty, exited, silence }: LiveShell): Promise<void> {
   silence()
   // First the signal: a shell that finds its terminal closed may leave without telling its jobs.
   pty.kill()
+  if (process.platform === 'win32') {
+    const deadline = performance.now() + WINDOWS_END_MS
+    while (processExists(pty.pid) && performance.now() < deadline) await sleep(50)
+    return
+  }
   const isStubborn = await Promise.race([exited, sleep(HANG_UP_MS, true, { ref: false })])
-  // Windows knows no gentler way than the one it has had.
-  if (!isStubborn || process.platform === 'win32') return
+  if (!isStubborn) return
   pty.kill('SIGKILL')
   await exited
 }

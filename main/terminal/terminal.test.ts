@@ -7,6 +7,7 @@ import type { BridgePushes } from '../../shared/bridge/contract'
 import { eventually } from '../../test/eventually'
 import { gone, isAlive } from '../../test/processes'
 import { request } from '../../test/requests'
+import { imitateWindows } from '../../test/windows'
 import { endAll, stillLiving } from '../base/lifetime'
 import { runProcess } from '../base/run-process'
 import { openWorkspaces } from '../workspaces/testing'
@@ -157,6 +158,16 @@ test('a stopped shell takes its jobs along, save those meant to stay, however st
   await answer('echo waits:now:; sleep 3', /\nwaits:(now):/)
   await endAll()
   expect(isAlive(stubborn.pid)).toBe(false)
+})
+
+test('a closed project has no shell left, also on Windows, where its end takes time', async () => {
+  const other = await manager.createWorkspace('other', mkdtempSync(join(root, 'closed-')))
+  const { pid } = await request('terminal:start', other.id, {})
+  await request('terminal:input', other.id, "trap '' HUP; echo slow:$((1)):; sleep 2; exit\r")
+  await eventually(() => expect(screen).toContain('slow:1:'))
+  imitateWindows()
+  await manager.removeWorkspace(other.id)
+  expect(isAlive(pid)).toBe(false)
 })
 
 test('a shell that is held up by the page takes its jobs along too', async () => {

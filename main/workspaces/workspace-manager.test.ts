@@ -222,6 +222,12 @@ test('a worktree tab is made, found again by its task, and kept while it holds w
   expect(existsSync(join(tab.path, 'work.txt'))).toBe(true)
 
   const clean = await manager.createWorktreeWorkspace({ taskPrompt: 'another' })
+  const hadFolder: boolean[] = []
+  manager.onWorkspaceClosing(async () => {
+    // As a shell that takes its time: it ends in its folder.
+    await sleep(500)
+    hadFolder.push(existsSync(clean.path))
+  })
   const removals = [manager.removeWorkspace(clean.id), manager.removeWorkspace(clean.id)]
   const opened = openTab(clean.id)
   expect(await Promise.all(removals)).toEqual([
@@ -229,6 +235,7 @@ test('a worktree tab is made, found again by its task, and kept while it holds w
     { worktreeRemoved: true },
   ])
   expect(existsSync(clean.path)).toBe(false)
+  expect(hadFolder).toEqual([true, false])
   // Refused, stopped while it started, or stopped after that where git took longer than the start.
   const { status, pid } = await opened
   expect(status === 'running' && isAlive(pid!)).toBe(false)

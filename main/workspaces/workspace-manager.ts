@@ -48,6 +48,7 @@ export class WorkspaceManager {
   private readonly linkedTasks: LinkedTasks
   private readonly removals = new Map<string, Promise<WorkspaceRemoveResult>>()
   private readonly activeListeners: ((workspaceId: string | null) => void)[] = []
+  private readonly closingListeners: ((workspaceId: string) => Promise<void>)[] = []
   private readonly removedListeners: ((workspaceId: string) => void)[] = []
 
   constructor(resolveAgentResource = agentExtensionPath) {
@@ -155,11 +156,11 @@ export class WorkspaceManager {
 
   private async remove(workspaceId: string): Promise<WorkspaceRemoveResult> {
     const workspace = this.list.require(workspaceId)
-    await this.stopAgentsOf(workspaceId)
+    await this.endProgramsOf(workspaceId)
     this.list.dropFileService(workspaceId)
     const result = await this.removeCheckouts(workspace)
-    // Until now the user could still open a session in it.
-    await this.stopAgentsOf(workspaceId)
+    // Until now the user could still open a session or a terminal in it.
+    await this.endProgramsOf(workspaceId)
 
     this.list.drop(workspaceId)
     const wasActive = this.list.activeId === workspaceId
@@ -174,11 +175,15 @@ export class WorkspaceManager {
     return result
   }
 
-  /** Waits for the agents to exit, so that nothing holds the folder when its worktree goes. */
-  private async stopAgentsOf(workspaceId: string): Promise<void> {
+  /** Waits for them to exit, so that nothing holds the folder when its worktree goes. */
+  private async endProgramsOf(workspaceId: string): Promise<void> {
     const manager = this.list.managers.get(workspaceId)
     this.list.managers.delete(workspaceId)
-    await Promise.all([manager?.stopAndWait(), this.runtimes.retireAll(workspaceId)])
+    await Promise.all([
+      manager?.stopAndWait(),
+      this.runtimes.retireAll(workspaceId),
+      ...this.closingListeners.map((listener) => listener(workspaceId)),
+    ])
   }
 
   private async removeCheckouts(workspace: Workspace): Promise<WorkspaceRemoveResult> {
@@ -194,6 +199,11 @@ export class WorkspaceManager {
 
   onActiveWorkspaceChanged(listener: (workspaceId: string | null) => void): void {
     this.activeListeners.push(listener)
+  }
+
+  /** Called, maybe twice, before a workspace is removed, which waits for the answer. */
+  onWorkspaceClosing(listener: (workspaceId: string) => Promise<void>): void {
+    this.closingListeners.push(listener)
   }
 
   onWorkspaceRemoved(listener: (workspaceId: string) => void): void {

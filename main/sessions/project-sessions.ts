@@ -5,8 +5,12 @@ import type { AgentEngineKind } from '../../shared/types/agent'
 import { resolvedPath } from '../base/real-path'
 import { qorSessionDirName, sanitizePath } from './project-folders'
 import { projectSessionFiles } from './session-folders'
+import type { SessionMetadata } from './session-metadata'
 import { lastUsedFirst, lastWrittenFirst } from './session-order'
+import { WORKFLOW_SESSION_PREFIX } from './session-records'
 import { engineForSessionPath, getQorSessionsRoot, getSessionsRoot } from './session-roots'
+
+const STEP_SESSION_NAME = new RegExp(`^${WORKFLOW_SESSION_PREFIX}[\\w.-]+ `)
 
 /** Where an agent keeps the sessions of a project, which it may have entered through a link. */
 async function engineProjectSessionDirs(
@@ -44,6 +48,9 @@ async function filesOfProject(engine: AgentEngineKind, projectPath: string) {
   return (await Promise.all(folders.map(projectSessionFiles))).flat()
 }
 
+/** Steps of a workflow can keep sessions too, which are nobody's conversation. */
+const isStepSession = ({ name }: SessionMetadata) => STEP_SESSION_NAME.test(name ?? '')
+
 export async function findLatestProjectSession(
   engine: AgentEngineKind,
   projectPath: string,
@@ -51,7 +58,7 @@ export async function findLatestProjectSession(
   for await (const { file, metadata } of lastUsedFirst(await filesOfProject(engine, projectPath))) {
     const { header, contentState } = metadata
     // What a full disk or a lost power left is no session, and no agent would start with it.
-    if (header === null || contentState === 'empty') continue
+    if (header === null || contentState === 'empty' || isStepSession(metadata)) continue
     if (!(await isOfOtherProject(file.path, header.cwd, projectPath))) return file.path
   }
   return null
@@ -59,7 +66,7 @@ export async function findLatestProjectSession(
 
 /**
  * An agent goes on with the file of the folder that was written last. That may be another
- * project's, or only the last one that a quit closed.
+ * project's, a workflow step's, or only the last one that a quit closed.
  */
 export async function wouldContinueWrongSession(
   engine: AgentEngineKind,
@@ -68,7 +75,8 @@ export async function wouldContinueWrongSession(
   const files = await filesOfProject(engine, projectPath)
   const [lastWritten] = lastWrittenFirst(files)
   for await (const { file, metadata } of lastUsedFirst(files)) {
+    if (isStepSession(metadata)) continue
     return file !== lastWritten || isOfOtherProject(file.path, metadata.header?.cwd, projectPath)
   }
-  return false
+  return files.length > 0
 }

@@ -116,6 +116,23 @@ test('a workspace resumes its newest session that holds something', async () => 
   expect(await request('session:resume-target', '/nowhere')).toBeNull()
 })
 
+test('what the steps of a workflow keep is not taken for the conversation', async () => {
+  const { path: folder } = await workspace()
+  const store = (file: string, name: string, age: number) => {
+    const info = { type: 'session_info', name }
+    return stored('vell', sanitizePath(folder), file, [header(), info, says('x')], age)
+  }
+  const settings = { ...DEFAULT_SETTINGS, resumeLastSession: true }
+  const start = () => applySettings({ cwd: folder }, settings)
+  store('step', 'workflow:tour-1a count files', 1)
+  expect(await request('session:resume-target', folder)).toBeNull()
+  expect(await start()).toMatchObject({ continueSession: false })
+
+  const own = store('own', 'workflow: a new one', 9)
+  expect(await request('session:resume-target', folder)).toBe(own)
+  expect(await start()).toMatchObject({ continueSession: false, sessionPath: own })
+})
+
 test('sessions that a quit has closed are dated by the last work in them', async () => {
   const { path: folder } = await workspace()
   const ago = (seconds: number) => ({ timestamp: new Date(Date.now() - seconds * 1000).toJSON() })

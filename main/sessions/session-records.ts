@@ -12,6 +12,9 @@ export interface SessionHeader {
   cwd: string | null
 }
 
+/** Begins the name of a workflow step's session; the run's id and the step's label follow. */
+export const WORKFLOW_SESSION_PREFIX = 'workflow:'
+
 const METADATA_ENTRY_TYPES: ReadonlySet<string> = new Set([
   'session',
   'model_change',

@@ -1,10 +1,9 @@
 import { stat } from 'node:fs/promises'
 import { readSessionEntries } from '../../sessions/session-file'
+import { WORKFLOW_SESSION_PREFIX } from '../../sessions/session-records'
 import { stringValue } from '../fields'
 import { entryLength } from './history'
 import { type SessionTranscript, sessionTranscript } from './session-transcript'
-
-export const WORKFLOW_SESSION_PREFIX = 'workflow:'
 
 const MAX_PERSISTED_SESSION_FILE_BYTES = 4 * 1024 * 1024
 const MAX_PERSISTED_SESSION_CACHE_BYTES = 32 * 1024 * 1024

@@ -1,8 +1,9 @@
 import { appLog } from '../../base/app-log'
 import { mapWithConcurrency } from '../../base/map-with-concurrency'
+import { WORKFLOW_SESSION_PREFIX } from '../../sessions/session-records'
 import { boundedString, type Fields } from '../fields'
 import { sessionFilesNewestFirst, workflowSessionsDir } from '../projects/folders'
-import { readPersistedSession, WORKFLOW_SESSION_PREFIX } from './persisted-sessions'
+import { readPersistedSession } from './persisted-sessions'
 import type { SessionTranscript } from './session-transcript'
 
 const MAX_TRANSCRIPT_FILES_SCANNED = 200

@@ -105,7 +105,7 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
   registerSubagentHandlers,
   registerDiagnosticsHandlers,
   registerWorkflowHandlers,
-  ({ workspaceManager }) => spareWorkflowSessions(workspaceManager),
+  spareWorkflowSessions,
   registerTeamHandlers,
 ]
 

@@ -15,6 +15,7 @@ import { TeamPackageService } from '../teams/package/team-package'
 import { TeamRuntime } from '../teams/run/team-runtime'
 import { WorkspaceTerminals } from '../terminal/workspace-terminals'
 import { GlobalDictationShortcut } from '../voice/global-shortcut'
+import { RunOwners } from '../workflows/run-owners'
 import { SessionTabs } from '../workspaces/runtimes/session-tabs'
 import { WorkspaceManager } from '../workspaces/workspace-manager'
 
@@ -37,6 +38,7 @@ export interface Services {
   terminals: WorkspaceTerminals
   teamPackage: TeamPackageService
   teamRuntime: TeamRuntime
+  runOwners: RunOwners
 }
 
 export function createServices(): Services {
@@ -91,5 +93,6 @@ export function createServices(): Services {
     terminals: new WorkspaceTerminals(),
     teamPackage,
     teamRuntime,
+    runOwners: new RunOwners(workspaceManager),
   }
 }

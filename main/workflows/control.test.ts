@@ -1,23 +1,27 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import {
   type AgentScript,
   qorAgent,
   readCommands,
+  readLog,
   scriptEnv,
   vellAgent,
 } from '../../dev/agent/testing'
-import type { WorkflowAction } from '../../shared/types/workflows'
+import type { WorkflowAction, WorkflowRun } from '../../shared/types/workflows'
 import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { request } from '../../test/requests'
-import { globalRunFolder, writeRun } from '../../test/workflow-runs'
+import { globalRunFolder, localRunFolder, writeRun, writeSession } from '../../test/workflow-runs'
 import { setVellExecutableOverride } from '../agent/find/cli'
+import { workspaceTrustStore } from '../settings/workspace-trust'
 import { followPermissionMode } from '../workspaces/runtimes/permission-mode'
 import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { workflowSettingsPath } from './projects/folders'
+import { RunOwners } from './run-owners'
 import { spareWorkflowSessions } from './spare-sessions'
 import { registerWorkflowHandlers } from './workflow-handlers'
 
@@ -29,8 +33,9 @@ let runs: string
 
 beforeAll(async () => {
   manager = await openWorkspaces(sandbox.path('data'))
-  registerWorkflowHandlers({ workspaceManager: manager })
-  spareWorkflowSessions(manager)
+  const services = { workspaceManager: manager, runOwners: new RunOwners(manager) }
+  registerWorkflowHandlers(services)
+  spareWorkflowSessions(services)
   const folder = sandbox.repo('project')
   workspaceId = (await manager.createWorkspace('project', folder)).id
   runs = globalRunFolder(process.env.HOME!, folder)
@@ -64,10 +69,15 @@ test('a stop or a resume reaches the session of the run, or tells why not', asyn
   writeRun(runs, 'own', { status: 'paused', sessionId: own.sessionId })
   writeRun(runs, 'over', { status: 'completed', sessionId: own.sessionId })
   writeRun(runs, 'plain', { status: 'running', sessionId: plain.sessionId })
-  writeRun(runs, 'orphan', { status: 'running', sessionId: 'closed' })
+  writeRun(runs, 'closed', { status: 'running', sessionId: 'closed' })
+  writeRun(runs, 'unknown', { status: 'running' })
+  const content = [{ role: 'user', content: 'Hi' }]
+  const folder = manager.getWorkspace(workspaceId)!.path
+  writeSession(process.env.HOME!, folder, '2026_closed', undefined, content)
 
   expect(await outcome('own', 'stop', 'ws-unknown')).toBe('no-vell')
-  expect(await outcome('orphan', 'stop')).toBe('no-vell')
+  expect(await outcome('unknown', 'stop')).toBe('no-vell')
+  expect(await outcome('closed', 'stop')).toBe('session-closed')
   expect(await outcome('over', 'resume')).toBe('status-not-permitted')
   expect(await outcome('plain', 'resume')).toBe('status-not-permitted')
   expect(await outcome('own x', 'stop')).toBe('status-not-permitted')
@@ -84,7 +94,76 @@ test('a stop or a resume reaches the session of the run, or tells why not', asyn
   })
   expect(await outcome('own', 'stop')).toBe('dispatch-failed')
   expect(await outcome('own', 'stop')).toBe('dispatch-failed')
+  writeSession(process.env.HOME!, folder, `2026_${own.sessionId}`, undefined, content)
+  expect(await outcome('own', 'stop')).toBe('session-closed')
+  manager.setActiveRuntime(workspaceId, own.runtimeId)
   expect(await outcome('own', 'stop')).toBe('vell-not-running')
+})
+
+const receivers = (message: string) =>
+  readLog(logFile()).flatMap((entry) => (entry.command?.message === message ? [entry.pid] : []))
+
+test('a run whose session was never written goes to the shown agent, and stays with it', async () => {
+  const folder = manager.getWorkspace(workspaceId)!.path
+  writeRun(runs, 'lost', { status: 'paused', sessionId: 'never-written' })
+  writeRun(localRunFolder(folder), 'brought', { status: 'paused', sessionId: 'never-written' })
+  expect(await outcome('lost', 'resume')).toBe('no-vell')
+
+  const refused = [{ reply: { success: false } }]
+  await openTab()
+  const first = await openTab({ on: { prompt: [refused, [{ reply: {} }], [{ reply: {} }]] } })
+  expect(await outcome('lost', 'resume')).toBe('dispatch-failed')
+  expect(await outcome('lost', 'resume')).toBe('ok')
+  const second = await openTab()
+  expect(await outcome('lost', 'stop')).toBe('ok')
+  expect(receivers('/workflows resume lost')).toEqual([first.pid, first.pid])
+  expect(receivers('/workflows stop lost')).toEqual([first.pid])
+
+  // The script of a run that a repository has brought is nothing that the user has started.
+  expect(await outcome('brought', 'resume')).toBe('status-not-permitted')
+  await workspaceTrustStore.trust(folder)
+  await outcome('brought', 'resume')
+  expect(receivers('/workflows resume brought')).toEqual([second.pid])
+})
+
+test('a run stays with its process when the tab moves to another session, whoever opens the former', async () => {
+  const tour = async (isWanted: (run: WorkflowRun) => boolean) => {
+    const find = async () => (await request('workflow:list')).find(isWanted)
+    await eventually(async () => expect((await find())?.status).toBe('paused'))
+    return (await find())!.runId
+  }
+  const say = (runtimeId: string, message: string) =>
+    manager.getSessionManager(runtimeId)!.sendCommand({ type: 'prompt', message })
+
+  const first = await openTab()
+  const { runtimeId, pid, sessionId, sessionPath } = first
+  await manager.promptSessionRuntime(runtimeId, 'list')
+  await eventually(() => expect(manager.getSessionRuntime(runtimeId)?.activity).toBe('completed'))
+  await say(runtimeId, '/workflows run tour')
+  const begun = await tour((run) => run.sessionId === sessionId)
+  await manager.getSessionManager(runtimeId)!.sendCommand({ type: 'fork' })
+  expect((await manager.refreshSessionRuntime(runtimeId))?.sessionId).not.toBe(sessionId)
+
+  const opened = manager.activateSession(workspaceId, sessionPath!)
+  const second = await manager.startSessionRuntime(opened.runtimeId, {
+    model: 'swift',
+    env: scriptEnv({}, logFile()),
+  })
+  expect(second.sessionId).toBe(sessionId)
+  await say(second.runtimeId, 'list')
+  await sleep(500)
+  expect(manager.hasBackgroundWork(runtimeId)).toBe(true)
+  expect(manager.hasBackgroundWork(second.runtimeId)).toBe(false)
+
+  await say(second.runtimeId, '/workflows run tour')
+  const later = await tour((run) => run.sessionId === sessionId && run.runId !== begun)
+  for (const [run, owner] of [
+    [begun, pid],
+    [later, second.pid],
+  ] as const) {
+    expect(await outcome(run, 'stop')).toBe('ok')
+    expect(receivers(`/workflows stop ${run}`)).toEqual([owner])
+  }
 })
 
 test("what Qorvell reports of a stop does not settle the user's own prompt", async () => {

@@ -1,16 +1,20 @@
 import { promptRefusal } from '../../shared/prompts/prompt-outcome'
 import type { WorkflowAction, WorkflowControlFailure } from '../../shared/types/workflows'
+import type { SessionRuntimeInfo } from '../../shared/types/workspace'
 import { isWorkflowActionAllowed } from '../../shared/workflows/run-rules'
 import { RpcTimeoutError } from '../agent/rpc/rpc-protocol'
+import type { VellRpcManager } from '../agent/run/process-manager'
 import { hasExtensionCommand } from '../extensions/skills/agent-commands'
-import type { WorkspaceManager } from '../workspaces/workspace-manager'
+import { isStoredSession } from '../sessions/stored-session'
+import { workspaceTrustStore } from '../settings/workspace-trust'
 import type { WorkflowWorkspace } from './projects/workflow-workspaces'
+import type { WorkflowServices } from './run-owners'
 import { readRunRecord } from './runs/run-file'
-import { summarizeRun } from './runs/run-summary'
+import { type RunSummary, summarizeRun } from './runs/run-summary'
 
-/** Asks the run's own session, which need not be the one shown. Answers why not, or null. */
+/** Asks the agent that works on the run, which need not be the one shown. Answers why not, or null. */
 export async function controlRun(
-  workspaceManager: WorkspaceManager,
+  services: WorkflowServices,
   workspace: WorkflowWorkspace,
   runId: string,
   action: WorkflowAction,
@@ -19,9 +23,8 @@ export async function controlRun(
   const run = raw && summarizeRun(raw)
   if (!run || !isWorkflowActionAllowed(action, run.status)) return 'status-not-permitted'
   const agent =
-    run.sessionId && workspaceManager.getVellManagerForSession(workspace.id, run.sessionId)
-  if (!agent) return 'no-vell'
-  if (agent.getStatus().status !== 'running') return 'vell-not-running'
+    services.runOwners.find(workspace.id, run) ?? (await findHeir(services, workspace, run, action))
+  if (typeof agent === 'string') return agent
   if (!(await hasExtensionCommand(agent, 'workflows'))) return 'extension-missing'
   try {
     const reply = await agent.sendControlPrompt(`/workflows ${action} ${runId}`)
@@ -29,4 +32,35 @@ export async function controlRun(
   } catch (error) {
     return error instanceof RpcTimeoutError ? 'timeout' : 'dispatch-failed'
   }
+}
+
+/**
+ * The agent that takes over a run whose own has ended. The run's session may be opened again, unless
+ * nothing was ever said in it: then any agent of the workspace will do.
+ */
+async function findHeir(
+  { workspaceManager }: WorkflowServices,
+  workspace: WorkflowWorkspace,
+  { runId, sessionId }: RunSummary,
+  action: WorkflowAction,
+): Promise<VellRpcManager | WorkflowControlFailure> {
+  if (!sessionId) return 'no-vell'
+  const agentOf = (runtime: SessionRuntimeInfo | null) =>
+    runtime?.status === 'running' ? workspaceManager.getSessionManager(runtime.runtimeId) : null
+  const isHeldElsewhere = workspaceManager
+    .getSessionRuntimes()
+    .some((runtime) => agentOf(runtime)?.sessionIds.has(sessionId))
+  if (isHeldElsewhere || (await isStoredSession(sessionId))) {
+    const tab = workspaceManager.getVellManagerForSession(workspace.id, sessionId)
+    const isShown = tab !== null && tab === workspaceManager.getVellManager(workspace.id)
+    return isShown ? 'vell-not-running' : 'session-closed'
+  }
+  // A cloned repository can bring a run, whose script nobody here has ever started.
+  const isOfProject = (await readRunRecord({ ...workspace, keys: [] }, runId)) !== null
+  if (action === 'resume' && isOfProject && !workspaceTrustStore.isTrusted(workspace.path)) {
+    return 'status-not-permitted'
+  }
+  const shown = workspaceManager.getWorkspaceSessionRuntime(workspace.id)
+  const others = workspaceManager.getSessionRuntimes(workspace.id)
+  return [shown, ...others].map(agentOf).find((agent) => agent !== null) ?? 'no-vell'
 }

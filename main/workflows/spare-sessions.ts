@@ -2,8 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { WorkflowRun } from '../../shared/types/workflows'
 import { isTerminalRun, updateTime } from '../../shared/workflows/run-rules'
 import type { VellRpcManager } from '../agent/run/process-manager'
-import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { resolveWorkflowWorkspaces } from './projects/workflow-workspaces'
+import type { WorkflowServices } from './run-owners'
 import { readWorkspaceRuns } from './runs/run-list'
 
 const STARTS_RUN = /^\s*\/workflows\s+(?:run|resume)\s/i
@@ -12,10 +12,11 @@ const FILE_PATIENCE_MS = 10_000
 const CHECK_MS = 1000
 
 /** To everybody else an agent whose workflow runs looks idle, and ending it would end the run. */
-export function spareWorkflowSessions(workspaceManager: WorkspaceManager): void {
+export function spareWorkflowSessions(services: WorkflowServices): void {
+  const { workspaceManager } = services
   const watches = new WeakMap<VellRpcManager, RunWatch>()
   workspaceManager.onVellManager((agent) => {
-    watches.set(agent, new RunWatch(agent, () => runsOf(workspaceManager, agent)))
+    watches.set(agent, new RunWatch(agent, () => runsOf(services, agent)))
   })
   workspaceManager.keepRuntimes((runtimeId) => {
     const agent = workspaceManager.getSessionManager(runtimeId)
@@ -23,13 +24,15 @@ export function spareWorkflowSessions(workspaceManager: WorkspaceManager): void 
   })
 }
 
-async function runsOf(manager: WorkspaceManager, agent: VellRpcManager): Promise<WorkflowRun[]> {
-  const runtime = manager.getSessionRuntime(manager.runtimeIdFor(agent))
-  if (!runtime?.sessionId) return []
-  const workspaces = await resolveWorkflowWorkspaces(manager.getWorkspaces())
-  const workspace = workspaces.find(({ id }) => id === runtime.workspaceId)
+async function runsOf(
+  { workspaceManager, runOwners }: WorkflowServices,
+  agent: VellRpcManager,
+): Promise<WorkflowRun[]> {
+  const workspaceId = workspaceManager.workspaceIdFor(agent)
+  const workspaces = await resolveWorkflowWorkspaces(workspaceManager.getWorkspaces())
+  const workspace = workspaces.find(({ id }) => id === workspaceId)
   const runs = workspace ? await readWorkspaceRuns(workspace) : []
-  return runs.filter(({ sessionId }) => sessionId === runtime.sessionId)
+  return runs.filter((run) => runOwners.find(run.workspaceId, run) === agent)
 }
 
 /**

@@ -1,19 +1,16 @@
 import { t } from '../../shared/i18n'
 import { check, isString } from '../base/arguments'
 import { handle } from '../base/handle'
-import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import { controlRun } from './control'
 import { resolveWorkflowWorkspaces } from './projects/workflow-workspaces'
+import type { WorkflowServices } from './run-owners'
 import { getWorkflowRun } from './runs/run-detail'
 import { listWorkflowRuns } from './runs/run-list'
 import { setWorkflowPersistence } from './settings'
 
 /** The runs of the agents' workflows extension, in every project that has any. */
-export function registerWorkflowHandlers({
-  workspaceManager,
-}: {
-  workspaceManager: WorkspaceManager
-}): void {
+export function registerWorkflowHandlers(services: WorkflowServices): void {
+  const { workspaceManager } = services
   const workflowWorkspaces = () => resolveWorkflowWorkspaces(workspaceManager.getWorkspaces())
   const findWorkspace = async (workspaceId: string) =>
     (await workflowWorkspaces()).find(({ id }) => id === workspaceId)
@@ -35,9 +32,7 @@ export function registerWorkflowHandlers({
       'workspaceId, runId and action are required',
     )
     const workspace = await findWorkspace(workspaceId)
-    const reason = workspace
-      ? await controlRun(workspaceManager, workspace, runId, action)
-      : 'no-vell'
+    const reason = workspace ? await controlRun(services, workspace, runId, action) : 'no-vell'
     return reason
       ? { action, runId, ok: false, reason }
       : { action, runId, ok: true, dispatched: true }

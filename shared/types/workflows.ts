@@ -96,6 +96,7 @@ export type WorkflowControlFailure =
   | 'no-vell'
   | 'status-not-permitted'
   | 'vell-not-running'
+  | 'session-closed'
   | 'extension-missing'
   | 'timeout'
   | 'dispatch-failed'

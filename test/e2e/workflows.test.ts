@@ -18,12 +18,12 @@ import { createProject, openApp } from './app'
 const LONG = { timeout: 120_000 }
 
 async function open(
-  project: ReturnType<typeof createProject>,
+  project: ReturnType<typeof createProject> & { keepHome?: boolean },
   more: object = {},
   script: AgentScript = {},
 ) {
   const log = join(project.home, 'agent.log')
-  const { page } = await openApp({
+  const { page, close } = await openApp({
     ...project,
     settings: { openToHomeOnLaunch: false, ...more },
     env: scriptEnv(script, log),
@@ -32,11 +32,11 @@ async function open(
   const panel = page.getByRole('region', { name: 'Workflow runs' })
   const button = (name: string | RegExp) => panel.getByRole('button', { name })
   const runs = globalRunFolder(project.home, realpathSync(project.folder))
-  const runFile = (): RunRecord => {
-    const name = readdirSync(runs).find((one) => one.endsWith('.json'))!
+  const runFile = (start = ''): RunRecord => {
+    const name = readdirSync(runs).find((one) => one.startsWith(start) && one.endsWith('.json'))!
     return JSON.parse(readFileSync(join(runs, name), 'utf8'))
   }
-  return { page, panel, button, log, runFile }
+  return { page, close, panel, button, log, runFile }
 }
 
 async function say(page: Page, text: string): Promise<void> {
@@ -248,3 +248,30 @@ test('a refusal that comes after the panel was closed is told all the same', asy
   writeFileSync(gate.file, '')
   await page.getByText('tour: The control command could not be sent to Vell.').waitFor()
 })
+
+test(
+  'after a restart, a run whose session was never written goes on, and another names its session',
+  LONG,
+  async () => {
+    const { home, folder } = createProject()
+    const options = { defaultModel: 'swift', resumeLastSession: false }
+    const before = await open({ home, folder, keepHome: true }, options)
+    await say(before.page, '/workflows run tour')
+    await before.button(/^tour paused/).waitFor()
+    await before.close()
+
+    const cwd = realpathSync(folder)
+    writeSession(home, cwd, '2026_old', 'Tidy up', [{ role: 'user', content: 'Hi' }])
+    writeRun(globalRunFolder(home, cwd), 'old', { status: 'failed', sessionId: 'old' })
+    const { page, runFile } = await open({ home, folder }, options)
+    const status = page.getByRole('button', { name: 'Open workflow runs' })
+    await status.getByText('1 workflow').waitFor()
+    await page.getByRole('button', { name: 'Mission Control' }).first().click()
+    const runs = page.getByRole('list', { name: 'Workflow activity' })
+    await runs.getByRole('button', { name: 'Retry' }).click()
+    await page.getByText('flow old: This run belongs to the session “Tidy up”. Open').waitFor()
+    await runs.getByRole('button', { name: 'Proceed' }).click()
+    await status.getByText('workflows', { exact: true }).waitFor()
+    expect(runFile('tour').status).toBe('completed')
+  },
+)

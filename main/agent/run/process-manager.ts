@@ -53,7 +53,7 @@ export interface VellExit {
 interface VellRpcEvents {
   'dialog-answered': [id: string]
   'owing-change': []
-  'prompt-sent': [message: string]
+  'prompt-sent': [message: string, reply: Promise<AgentRpcResponse>]
   /** A question from the ask-user extension, which arrives by file and is treated like a dialog. */
   'asks-user': [id: string]
   /** It crashed before it was ready, and is started anew. */
@@ -102,6 +102,8 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   private detachChild = () => {}
   /** The model that the agent last reported; kept after it stops. */
   model: AgentModelRef | null = null
+  /** The sessions that this process has held, as it reported them: a fork moves it to another. */
+  readonly sessionIds = new Set<string>()
   private status: VellStatus['status'] = 'stopped'
   /** What the child wrote to its standard error, or why the last start failed. */
   private stderrBuffer = ''
@@ -198,9 +200,9 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     command: AgentRpcCommand,
   ): Promise<AgentRpcResponse<Data>> {
     const reply = this.protocol.sendCommand<Data>(command)
-    if (command.type === 'prompt') this.emit('prompt-sent', String(command.message))
+    if (command.type === 'prompt') this.emit('prompt-sent', String(command.message), reply)
     if (command.type === 'get_state') {
-      reply.then(({ data }) => this.noteModel(data)).catch(() => {})
+      reply.then(({ data }) => this.noteState(data)).catch(() => {})
     }
     return reply
   }
@@ -210,12 +212,15 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
    * user: it never counts as work, and neither its result nor its output is told to anybody.
    */
   sendControlPrompt(message: string): Promise<AgentRpcResponse> {
-    this.emit('prompt-sent', message)
-    return this.protocol.sendCommand({ type: 'prompt', message }, { isControl: true })
+    const reply = this.protocol.sendCommand({ type: 'prompt', message }, { isControl: true })
+    this.emit('prompt-sent', message, reply)
+    return reply
   }
 
-  private noteModel(state: unknown): void {
-    const model = isRecord(state) ? state.model : undefined
+  private noteState(state: unknown): void {
+    if (!isRecord(state)) return
+    const { model, sessionId } = state
+    if (typeof sessionId === 'string') this.sessionIds.add(sessionId)
     if (!isRecord(model)) return
     const { provider, id } = model
     if (typeof provider === 'string' && typeof id === 'string') this.model = { provider, id }
@@ -250,6 +255,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     this.kill()
     this.stderrBuffer = ''
     this.model = null
+    this.sessionIds.clear()
     this.setStatus('starting')
 
     const describeObstacle = await findStartObstacle(options)

@@ -5,6 +5,7 @@ import { canResumeRun } from '../../../shared/workflows/run-rules'
 import { useTranslation } from '../../i18n'
 import { runKey } from '../../model/workflows/runs'
 import { useAppStore } from '../../store'
+import { controlFailureText } from '../workflows/use-run-control'
 import { recentRuns } from './overview'
 import { EmptyState, SectionHeading } from './section'
 
@@ -25,7 +26,7 @@ function useResume() {
       const answer = await window.vellDesktop.workflows.control(workspaceId, runId, 'resume')
       if (answer.ok) await useAppStore.getState().refreshWorkflowRuns()
       else {
-        const reason = answer.reason ?? t('missionControl.controlUnavailable')
+        const reason = controlFailureText(run, 'resume', answer.reason, t)
         setError(t('missionControl.resumeFailed', { workflow, reason }))
       }
     } catch {

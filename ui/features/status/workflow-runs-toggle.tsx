@@ -1,5 +1,7 @@
 import { Workflow } from 'lucide-react'
+import { useEffect } from 'react'
 import { canAbortRun } from '../../../shared/workflows/run-rules'
+import { pollWhileSeen } from '../../controls/poll-while-seen'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import type { AppStore } from '../../store/store'
@@ -18,6 +20,11 @@ export function WorkflowRunsToggle() {
   const { t } = useTranslation()
   const count = useAppStore(countActiveRuns)
   const isOpen = useAppStore((state) => state.workflowPanelOpen)
+  const hasActiveRuns = count > 0
+  // Nothing else tells that a run has ended while no list of runs is open.
+  useEffect(() => {
+    if (hasActiveRuns) return pollWhileSeen(useAppStore.getState().refreshWorkflowRuns)
+  }, [hasActiveRuns])
   const text =
     count > 0 ? t('statusBar.workflowCount', { count }) : t('statusBar.workflowsFallback')
   return (

@@ -4,10 +4,10 @@ import type {
   WorkflowControlFailure,
   WorkflowRun,
 } from '../../../shared/types/workflows'
-import { type TextKey, useTranslation } from '../../i18n'
-import type { RunRef } from '../../model/workflows/runs'
+import { type TextKey, type Translate, useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { selectAgentLabel } from '../../store/labels'
+import { getSessionTitle } from '../sessions/labels'
 
 const FEEDBACK_MS = { success: 4000, error: 6000 }
 /** The extension answers first, and writes the run's file afterwards. */
@@ -15,7 +15,7 @@ const REFRESH_DELAY_MS = 1200
 
 interface Feedback {
   tone: keyof typeof FEEDBACK_MS
-  key: TextKey
+  text: string
 }
 
 function controlFailureKey(action: WorkflowAction, reason: WorkflowControlFailure): TextKey {
@@ -23,6 +23,8 @@ function controlFailureKey(action: WorkflowAction, reason: WorkflowControlFailur
     case 'no-vell':
     case 'vell-not-running':
       return 'workflows.control.notRunning'
+    case 'session-closed':
+      return 'workflows.control.sessionClosed'
     case 'extension-missing':
       return 'workflows.control.extensionMissing'
     case 'status-not-permitted':
@@ -36,21 +38,34 @@ function controlFailureKey(action: WorkflowAction, reason: WorkflowControlFailur
   }
 }
 
-async function ask({ workspaceId, runId }: RunRef, action: WorkflowAction): Promise<Feedback> {
+export function controlFailureText(
+  { sessionId = '' }: WorkflowRun,
+  action: WorkflowAction,
+  reason: WorkflowControlFailure,
+  t: Translate,
+): string {
+  const state = useAppStore.getState()
+  const session = state.sessionList.find(({ vellSessionId }) => vellSessionId === sessionId)
+  return t(controlFailureKey(action, reason), {
+    agent: selectAgentLabel(state),
+    session: getSessionTitle(session?.name, sessionId, session?.preview),
+  })
+}
+
+async function ask(run: WorkflowRun, action: WorkflowAction, t: Translate): Promise<Feedback> {
   try {
-    const answer = await window.vellDesktop.workflows.control(workspaceId, runId, action)
+    const answer = await window.vellDesktop.workflows.control(run.workspaceId, run.runId, action)
     return answer.ok
-      ? { tone: 'success', key: `workflows.control.${action}Requested` }
-      : { tone: 'error', key: controlFailureKey(action, answer.reason) }
+      ? { tone: 'success', text: t(`workflows.control.${action}Requested`) }
+      : { tone: 'error', text: controlFailureText(run, action, answer.reason, t) }
   } catch {
-    return { tone: 'error', key: 'workflows.control.unreachable' }
+    return { tone: 'error', text: t('workflows.control.unreachable') }
   }
 }
 
 /** Stops or resumes a run, one at a time, and tells for a few seconds how that went. */
 export function useRunControl(run: WorkflowRun, refresh: () => void) {
   const { t } = useTranslation()
-  const agent = useAppStore(selectAgentLabel)
   const [pending, setPending] = useState<WorkflowAction | null>(null)
   const [feedback, setFeedback] = useState<Feedback | null>(null)
   const isShown = useRef(false)
@@ -72,18 +87,14 @@ export function useRunControl(run: WorkflowRun, refresh: () => void) {
     if (pending) return
     setPending(action)
     setFeedback(null)
-    const outcome = await ask(run, action)
+    const outcome = await ask(run, action, t)
     setPending(null)
     setFeedback(outcome)
     if (outcome.tone === 'success') setTimeout(refresh, REFRESH_DELAY_MS)
     else if (!isShown.current) {
-      useAppStore.getState().notifyFailure(`${run.workflowName}: ${t(outcome.key, { agent })}`)
+      useAppStore.getState().notifyFailure(`${run.workflowName}: ${outcome.text}`)
     }
   }
 
-  return {
-    pending,
-    feedback: feedback && { tone: feedback.tone, text: t(feedback.key, { agent }) },
-    control,
-  }
+  return { pending, feedback, control }
 }

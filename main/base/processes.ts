@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
+import { endsWithApp } from './lifetime'
 import { spawn } from './spawn'
 
 export function processExists(pid: number): boolean {
@@ -18,11 +19,27 @@ export function sendSignal(pid: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
+export const hasExited = (child: ChildProcess): boolean =>
+  child.exitCode !== null || child.signalCode !== null
+
+const TASKKILL_TIMEOUT_MS = 4000
+
 /** Windows has no groups: its own tool finds what a process has started. */
 export function killWindowsTree(root: ChildProcess): void {
-  spawn('taskkill', ['/pid', String(root.pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true })
-    .on('error', () => root.kill())
-    .on('exit', () => root.kill())
+  // Its id may be that of another program by now.
+  if (hasExited(root)) return
+  const args = ['/pid', String(root.pid), '/t', '/f']
+  const options = { stdio: 'ignore', windowsHide: true, timeout: TASKKILL_TIMEOUT_MS } as const
+  const ended = new Promise<void>((resolve) => {
+    const finish = () => {
+      root.kill()
+      resolve()
+    }
+    spawn('taskkill', args, options).on('error', finish).on('exit', finish)
+  })
+  // It would die with us, its work half done.
+  const takeBack = endsWithApp(`taskkill of ${root.pid}`, () => ended)
+  void ended.then(takeBack)
 }
 
 /** How long the pipes of an ended child may stay open before its end is told anyway. */

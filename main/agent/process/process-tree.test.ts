@@ -1,9 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { gone, isAlive } from '../../../test/processes'
+import { imitateWindows } from '../../../test/windows'
+import { endAll } from '../../base/lifetime'
 import { descendantsIn, followGroups, groupsOf, listProcesses } from './process-groups'
 import { killRemainingTrees, terminateTree } from './process-tree'
 
@@ -75,4 +80,24 @@ test('what an ended child left in its group ends too', async () => {
   expect(isAlive(left)).toBe(true)
   terminateTree(root)
   await gone(left)
+})
+
+test('on Windows, only the id of a living child is killed, and the quit waits for that', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'taskkill-'))
+  const log = join(folder, 'log')
+  const script = `#!/bin/sh\nsleep 0.3\necho "$@" >>'${log}'\nkill -9 "$2"\n`
+  writeFileSync(join(folder, 'taskkill'), script, { mode: 0o755 })
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+  const ended = spawn('true')
+  await once(ended, 'exit')
+  const living = spawn('sleep', ['600'])
+  imitateWindows()
+  for (const child of [ended, living]) terminateTree(child)
+  await endAll()
+  expect(readFileSync(log, 'utf8')).toBe(`/pid ${living.pid} /t /f\n`)
+  await gone(living.pid!)
 })

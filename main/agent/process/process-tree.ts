@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { killWindowsTree, processExists, sendSignal } from '../../base/processes'
+import { hasExited, killWindowsTree, processExists, sendSignal } from '../../base/processes'
 import { descendantsIn, forgetGroups, groupsOf, listProcesses } from './process-groups'
 
 export const FORCE_KILL_TIMEOUT_MS = 3_000
@@ -29,9 +29,6 @@ function isRunning(pid: number): boolean {
     return false
   }
 }
-
-export const hasExited = (child: ChildProcess) =>
-  child.exitCode !== null || child.signalCode !== null
 
 /** The child has exited but its id exists: an unrelated process has reused it. */
 const lostItsId = (child: ChildProcess) => hasExited(child) && processExists(child.pid!)

@@ -1,11 +1,11 @@
 import type { ChildProcess } from 'node:child_process'
 import { StringDecoder } from 'node:string_decoder'
 import type { VellStartOptions } from '../../../shared/types/agent'
-import { afterOutput } from '../../base/processes'
+import { afterOutput, hasExited } from '../../base/processes'
 import { spawn } from '../../base/spawn'
 import type { VellCli } from '../find/cli'
 import { followGroups } from '../process/process-groups'
-import { hasExited, terminateTree } from '../process/process-tree'
+import { terminateTree } from '../process/process-tree'
 import { buildVellChildEnv } from './child-temp'
 import { buildVellArgs, vellCommand } from './invocation'
 

@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
-import { hasExited } from '../process/process-tree'
+import { hasExited } from '../../base/processes'
 
 /** The rate of events that the page handles smoothly, and the burst that a busy turn needs. */
 const EVENTS_A_SECOND = 500

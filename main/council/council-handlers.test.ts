@@ -245,6 +245,15 @@ test.each<
     [{ say: 'I look.' }, look, { say: 'Half a' }, { fail: 'Out of credit' }],
     { error: 'Out of credit' },
   ],
+  [
+    'a stopped answer is a failure',
+    [
+      { say: 'Half a' },
+      { send: { type: 'message_end', message: { role: 'assistant', stopReason: 'aborted' } } },
+      { exit: 0 },
+    ],
+    { error: NO_PLAN },
+  ],
   ['silence is a failure', [{ think: 'Hm.' }], { error: NO_PLAN }],
   [
     'an answer that breaks off is a failure',

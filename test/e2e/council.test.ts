@@ -118,7 +118,7 @@ test('switched on and asked in an empty chat, a council debates, merges, revises
 
 test('a member that fails or runs out of time leaves the merge to the third, and no process', async () => {
   const council = await openCouncil({ consensusMode: 'arbiter', timeoutSeconds: 10 })
-  const { app, composer, panel, card, follow, logged } = council
+  const { app, composer, panel, button, card, follow, logged } = council
   const endless = [
     { child: 'same group' },
     { child: 'own group', stubborn: true },
@@ -141,6 +141,8 @@ test('a member that fails or runs out of time leaves the merge to the third, and
   await council.ask('Try again')
   await panel.getByRole('alert').getByText('No consultant produced a plan').waitFor()
   expect(await composer.inputValue()).toBe('Try again')
+  await button('Cancel').click()
+  await panel.waitFor({ state: 'detached' })
 
   // A quit in the middle of a run.
   follow({ print: [...endless], standIns: { claude: [...endless], codex: [...endless] } })
@@ -176,6 +178,10 @@ test('a council stays with the project in which it was asked', async () => {
   await shown('second')
   await panel.getByText('for project').waitFor()
   writeFileSync(go, '')
+  await panel.getByText('awaiting-approval').waitFor()
+  // Until the user opens it, it leaves this project's chat free.
+  expect(await panel.getByRole('article').count()).toBe(0)
+  await panel.getByRole('button', { expanded: false }).click()
   await council.ready()
   await panel.getByRole('textbox').fill('Keep it short')
   await button('Revise').click()

@@ -1,30 +1,18 @@
 import './council.css'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n'
-import type { CouncilRun } from '../../model/council'
 import { useFrameState } from '../../store/frame-state'
 import { CouncilHeader } from './council-header'
 import { MemberCards } from './member-cards'
 import { PlanCard } from './plan-card'
-import { PlanReview } from './plan-review'
-
-/** Whether the member area opens or closes as a phase begins. A refusal's reason stands in it. */
-const OPENS_WITH: Partial<Record<CouncilRun['phase'], boolean>> = {
-  consulting: true,
-  refused: true,
-  'awaiting-approval': false,
-}
+import { PlanReview, RefusalReview } from './plan-review'
+import { useFold } from './use-fold'
 
 export function CouncilPanels() {
   const { t } = useTranslation()
   const run = useFrameState((state) => state.councilRun)
   const [feedback, setFeedback] = useState('')
-  const [isOpen, setOpen] = useState(true)
-  const [knownPhase, setKnownPhase] = useState<CouncilRun['phase']>()
-  if (run?.phase !== knownPhase) {
-    setKnownPhase(run?.phase)
-    if (run) setOpen(OPENS_WITH[run.phase] ?? isOpen)
-  }
+  const { isOpen, toggle, showsMembers, isHeaderOnly } = useFold(run)
   if (!run) return null
 
   const { phase, consensus, reason } = run
@@ -37,23 +25,28 @@ export function CouncilPanels() {
   )
   return (
     <section className="card council" aria-label={t('council.label')}>
-      <CouncilHeader run={run} isOpen={isOpen} onToggle={() => setOpen(!isOpen)} />
-      <div className="council-body">
-        {isOpen && phase === 'refused' && warning}
-        {isOpen && <MemberCards run={run} />}
-        {consensus !== undefined && (
-          <PlanCard
-            className="council-consensus"
-            title={t('council.consensusPlan.heading')}
-            status={t(isReady ? 'council.status.readyForReview' : mergeStatus)}
-            tone={isReady ? 'success' : ''}
-            text={consensus}
-            isGrowing={!isReady}
-          />
-        )}
-      </div>
-      {isReady && warning}
-      {isReady && <PlanReview feedback={feedback} onFeedback={setFeedback} />}
+      <CouncilHeader run={run} isOpen={isOpen} onToggle={toggle} />
+      {!isHeaderOnly && (
+        <>
+          <div className="council-body">
+            {showsMembers && phase === 'refused' && warning}
+            {showsMembers && <MemberCards run={run} />}
+            {consensus !== undefined && (
+              <PlanCard
+                className="council-consensus"
+                title={t('council.consensusPlan.heading')}
+                status={t(isReady ? 'council.status.readyForReview' : mergeStatus)}
+                tone={isReady ? 'success' : ''}
+                text={consensus}
+                isGrowing={!isReady}
+              />
+            )}
+          </div>
+          {isReady && warning}
+          {isReady && <PlanReview feedback={feedback} onFeedback={setFeedback} />}
+          {phase === 'refused' && <RefusalReview />}
+        </>
+      )}
     </section>
   )
 }

@@ -4,6 +4,28 @@ import { useTranslation } from '../../i18n'
 import { isImeComposing } from '../../shortcuts'
 import { useAppStore } from '../../store'
 
+function CancelButton() {
+  const { t } = useTranslation()
+  return (
+    <button type="button" onClick={useAppStore.getState().cancelCouncil}>
+      {t('common.cancel')}
+    </button>
+  )
+}
+
+/** A council without a plan can only be put away. */
+export function RefusalReview() {
+  const box = useRef<HTMLDivElement>(null)
+  useComposerFocusAfter(box)
+  return (
+    <div ref={box} className="council-review">
+      <div>
+        <CancelButton />
+      </div>
+    </div>
+  )
+}
+
 /** What the user can do about a finished plan. */
 export function PlanReview({
   feedback,
@@ -15,7 +37,7 @@ export function PlanReview({
   const { t } = useTranslation()
   const box = useRef<HTMLDivElement>(null)
   const isStreaming = useAppStore((state) => state.isStreaming)
-  const { reviseCouncilPlan, approveCouncilPlan, cancelCouncil } = useAppStore.getState()
+  const { reviseCouncilPlan, approveCouncilPlan } = useAppStore.getState()
   const canRevise = !isStreaming && feedback.trim() !== ''
   useComposerFocusAfter(box)
 
@@ -43,9 +65,7 @@ export function PlanReview({
         </button>
       </div>
       <div>
-        <button type="button" onClick={cancelCouncil}>
-          {t('common.cancel')}
-        </button>
+        <CancelButton />
         <button
           type="button"
           className="primary"

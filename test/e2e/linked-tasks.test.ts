@@ -82,6 +82,16 @@ test(
       before,
     )
 
+    // A worktree for one more task would hold only one of the repositories.
+    await page.getByRole('button', { name: 'New task', exact: true }).click()
+    const isolated = dialog.getByRole('checkbox')
+    const project = dialog.getByRole('combobox', { name: 'Project' })
+    await project.selectOption('app')
+    await isolated.check()
+    await project.selectOption('New checkout')
+    expect([await isolated.isChecked(), await isolated.isDisabled()]).toEqual([false, true])
+    await dialog.getByRole('button', { name: 'Cancel' }).click()
+
     // What is focused is what the panels and the branch in the status bar are about.
     await page.keyboard.press('ControlOrMeta+k')
     await page.keyboard.type('a.txt')

@@ -24,12 +24,16 @@ function OpenLauncher() {
   const setOpen = useAppStore((state) => state.setTaskLauncherOpen)
   const [chosenId, setChosenId] = useState(activeId)
   const [prompt, setPrompt] = useState('')
-  const [isolated, setIsolated] = useState(false)
+  const [wantsWorktree, setWantsWorktree] = useState(false)
   const { isBusy, error, setError, act } = useAction()
   const find = (wanted: string | undefined) => workspaces.find(({ id }) => id === wanted)
-  const workspaceId = (find(chosenId) ?? find(activeId) ?? workspaces[0])?.id
+  const workspace = find(chosenId) ?? find(activeId) ?? workspaces[0]
+  const workspaceId = workspace?.id
   // A stand-in becomes the choice, so that it doesn't follow the workspace that is shown.
   if (workspaceId !== chosenId) setChosenId(workspaceId)
+  // A worktree holds one repository, and would leave out the task's others.
+  const mayIsolate = workspace?.kind !== 'repoSet'
+  const isolated = wantsWorktree && mayIsolate
   const hasTask = prompt.trim() !== ''
 
   function close(): void {
@@ -92,9 +96,9 @@ function OpenLauncher() {
         <label className="launcher-choice">
           <input
             type="checkbox"
-            disabled={isBusy}
+            disabled={isBusy || !mayIsolate}
             checked={isolated}
-            onChange={(event) => setIsolated(event.target.checked)}
+            onChange={(event) => setWantsWorktree(event.target.checked)}
           />
           <span>{t('taskLauncher.isolatedWorktree.label')}</span>
           <span className="muted small">{t('taskLauncher.isolatedWorktree.description')}</span>

@@ -344,9 +344,17 @@ export class WorkspaceManager {
     return this.runtimes.kept.hasBackgroundWork(runtimeId)
   }
 
-  /** Marks a tab as working on a task, which is given back if it fails before any run. */
-  awaitSessionTask(runtimeId: string, task: string): void {
-    this.runtimes.awaitTask(runtimeId, task)
+  /**
+   * Starts a tab's agent with a task. The tab counts as working from now on; a task that ends before any
+   * run is given back.
+   */
+  runSessionTask(runtimeId: string, task: string, start: () => Promise<unknown>): Promise<void> {
+    return this.runtimes.runTask(runtimeId, task, start)
+  }
+
+  /** Gives back a task whose agent still starts. False when the agent has it already, or there is none. */
+  withdrawSessionTask(runtimeId: string): boolean {
+    return this.runtimes.withdrawTask(runtimeId)
   }
 
   promptSessionRuntime(runtimeId: string, message: string): Promise<string | null> {

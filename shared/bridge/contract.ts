@@ -160,7 +160,7 @@ export interface BridgeRequests {
   'vell:prompt': (message: string, options?: PromptOptions) => AgentRpcResponse
   'vell:steer': (message: string, images?: AgentImage[]) => AgentRpcResponse
   'vell:follow-up': (message: string) => AgentRpcResponse
-  'vell:abort': () => AgentRpcResponse
+  'vell:abort': () => AgentRpcResponse | { success: true }
   'vell:bash': (command: string) => AgentRpcResponse
   'vell:abort-bash': () => AgentRpcResponse
 

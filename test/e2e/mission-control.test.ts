@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type AgentScript, readLog, scriptEnv } from '../../dev/agent/testing'
+import { type AgentScript, readCommands, readLog, scriptEnv } from '../../dev/agent/testing'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
 import { accessibilityFaults } from './axe'
@@ -15,7 +15,7 @@ async function openProject(script: (home: string) => AgentScript = () => ({})) {
     })
   git('init', '--quiet')
   const log = join(home, 'agent.log')
-  const { page } = await openApp({
+  const { page, choosePath } = await openApp({
     home,
     folder,
     settings: { openToHomeOnLaunch: false, defaultModel: 'swift' },
@@ -27,24 +27,33 @@ async function openProject(script: (home: string) => AgentScript = () => ({})) {
   const launcher = page.getByRole('dialog', { name: 'New task' })
   return {
     ...{ page, home, folder, git, button, view, launcher },
+    /** Another project, which is shown from then on. */
+    async openOther() {
+      mkdirSync(join(home, 'other'))
+      await button('Open project folder').click()
+      await choosePath(join(home, 'other'))
+      await page.getByText('Starts in other').waitFor()
+    },
     task: launcher.getByRole('textbox', { name: 'Task' }),
     composer: page.getByRole('main').getByRole('textbox'),
     card: (text: string) => view.getByRole('listitem').filter({ hasText: text }),
     starts: () => readLog(log).filter(({ event }) => event === 'start'),
+    prompts: () => readCommands(log, 'prompt').map(({ message }) => message),
   }
 }
 
-test('a task goes into a worktree of its own, and is reviewed there when it is done', async () => {
-  const { page, home, folder, git, button, view, launcher, task, card, starts } = await openProject(
-    (home) => ({
+test('a task goes into a worktree of the chosen project, and is reviewed there when it is done', async () => {
+  const { page, home, folder, git, button, view, launcher, task, card, starts, openOther } =
+    await openProject((home) => ({
       on: {
         prompt: [{ run: [{ wait: { file: join(home, 'go-on') } }, { say: 'Done.' }] }],
       },
-    }),
-  )
+    }))
+  await openOther()
   await button('Mission Control').click()
   await card('project · idle').waitFor()
   await view.getByRole('button', { name: 'New task' }).click()
+  await launcher.getByRole('combobox', { name: 'Project' }).selectOption('project')
   await task.fill('Add a greeting')
   await launcher.getByRole('checkbox').check()
 
@@ -64,7 +73,7 @@ test('a task goes into a worktree of its own, and is reviewed there when it is d
   await task.press('ControlOrMeta+Enter')
   await launcher.waitFor({ state: 'detached' })
   await page.locator('.chat-row').getByText('Add a greeting').waitFor()
-  const [first, launched] = starts()
+  const [first, launched] = [starts()[0], starts().at(-1)]
   expect(launched?.cwd).not.toBe(folder)
   const rules = ({ args, env }: Record<string, unknown> = {}) => [
     (args as string[]).filter((arg) => arg.endsWith('.ts')),
@@ -74,7 +83,7 @@ test('a task goes into a worktree of its own, and is reviewed there when it is d
   expect(rules(launched)).toEqual(rules(first))
 
   await button('project').click()
-  await page.locator('.chat-row').waitFor({ state: 'detached' })
+  await page.locator('.chat-row').first().waitFor({ state: 'detached' })
   await button('Mission Control').click()
   await card('Add a greeting · working').waitFor()
   writeFileSync(join(String(launched?.cwd), 'greeting.txt'), 'Good morning')
@@ -111,6 +120,28 @@ test('a task outlives a question about unsaved edits, and an agent that does not
   await page.getByText('modified', { exact: true }).waitFor({ state: 'detached' })
 })
 
+test('a task that is stopped while its agent starts returns to the message box and never runs', async () => {
+  const { page, home, button, launcher, task, composer, prompts, openOther } = await openProject(
+    (home) => ({ start: [[], [{ wait: { file: join(home, 'go-on') } }]] }),
+  )
+  await button('New task').click()
+  await task.fill('Tidy up')
+  await button('Start task').click()
+  await launcher.waitFor({ state: 'detached' })
+  await openOther()
+  await button('project').click()
+  await composer.fill('But first')
+  await button('Stop generating').click()
+  await eventually(async () => expect(await composer.inputValue()).toBe('Tidy up\n\nBut first'))
+  expect(await button('Stop generating').count()).toBe(0)
+
+  writeFileSync(join(home, 'go-on'), '')
+  await page.getByText(/running \(PID/).waitFor()
+  await composer.press('Enter')
+  await page.locator('.chat-row').getByText('But first').first().waitFor()
+  await eventually(() => expect(prompts()).toEqual(['Tidy up\n\nBut first']))
+})
+
 test('a session that waits for approval and a paused workflow need attention; the workflow goes on from here', async () => {
   const { page, button, view, composer, card } = await openProject()
   const say = async (text: string) => {
@@ -121,7 +152,7 @@ test('a session that waits for approval and a paused workflow need attention; th
   await page.getByRole('dialog').waitFor()
   await page.keyboard.press('Escape')
   await page.keyboard.press('ControlOrMeta+n')
-  await page.locator('.chat-row').waitFor({ state: 'detached' })
+  await page.locator('.chat-row').first().waitFor({ state: 'detached' })
   await say('/workflows run tour')
   await button('Mission Control').click()
   await view.getByText('2 needs attention').waitFor()

@@ -1,6 +1,6 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { qorAgent, readLog, scriptEnv } from '../../../dev/agent/testing'
+import { qorAgent, readCommands, readLog, scriptEnv } from '../../../dev/agent/testing'
 import { eventually } from '../../../test/eventually'
 import { gitSandbox } from '../../../test/git'
 import { gone } from '../../../test/processes'
@@ -89,6 +89,44 @@ test('a workspace that moves while its agent is searched for gets none in the ol
   writeFileSync(answered, '')
   expect(await starting).toMatchObject({ status: 'stopped' })
   expect(entries('start')).toHaveLength(before)
+})
+
+test('a task that is stopped before its agent has it comes back and is never run', async () => {
+  const { id } = await manager.createWorkspace('launched', sandbox.repo('launched'))
+  const { runtimeId } = manager.createNewSessionRuntime(id)
+  const returned: unknown[] = []
+  manager.onSessionRuntime(({ returnedTask, activity }) => {
+    if (returnedTask !== undefined) returned.push([returnedTask, activity])
+  })
+  const answered = sandbox.path('state-answered')
+  const env = scriptEnv(
+    {
+      on: {
+        get_state: [[{ wait: { file: answered } }, { ordinary: true }]],
+        prompt: [{ run: [{ wait: 'forever' }] }],
+      },
+    },
+    logFile(),
+  )
+  const launch = (task: string) =>
+    manager.runSessionTask(runtimeId, task, () => manager.startSessionRuntime(runtimeId, { env }))
+  const info = () => manager.getSessionRuntime(runtimeId)
+
+  const first = launch('early')
+  await eventually(() => expect(info()?.status).toBe('running'))
+  expect(await request('vell:abort')).toEqual({ success: true })
+  expect(returned).toEqual([['early', null]])
+  writeFileSync(answered, '')
+  await first
+  expect(info()).toMatchObject({ status: 'running', activity: null })
+
+  await launch('late')
+  await request('vell:abort')
+  await eventually(() => expect(info()?.activity).toBe('completed'))
+  expect(returned).toHaveLength(1)
+  const prompts = readCommands(logFile(), 'prompt').map(({ message }) => message)
+  expect(prompts).toContain('late')
+  expect(prompts).not.toContain('early')
 })
 
 test('a session goes on with its own agent and the tools of that one', async () => {

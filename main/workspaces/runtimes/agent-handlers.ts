@@ -102,7 +102,12 @@ export function registerVellHandlers({ workspaceManager, getActiveVell }: AgentH
     check(isString(message), 'message must be a string')
     return getActiveVell().sendCommand({ type: 'follow_up', message })
   })
-  handle('vell:abort', () => getActiveVell().sendCommand({ type: 'abort' }))
+  handle('vell:abort', () => {
+    const agent = getActiveVell()
+    const runtimeId = workspaceManager.runtimeIdFor(agent)
+    if (runtimeId && workspaceManager.withdrawSessionTask(runtimeId)) return { success: true }
+    return agent.sendCommand({ type: 'abort' })
+  })
   handle('vell:bash', (command) => {
     check(isString(command), 'command must be a string')
     return getActiveVell().sendCommand({ type: 'bash', command })

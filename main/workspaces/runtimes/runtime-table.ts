@@ -12,7 +12,7 @@ export interface SessionRuntimeEntry {
   /** The count of runs when a task prompt was sent whose outcome the engine reports by itself. */
   runlessPromptRuns: number | null
   /** The task that the tab was launched with, until its agent has taken it up. */
-  waitingTask: string | null
+  waitingTask: { text: string; isSent: boolean } | null
   /** Grows at every stop, so that a start that still waits knows it is no longer wanted. */
   stops: number
   /** Starts under way, also while they still wait for what the agent needs. */
@@ -132,9 +132,11 @@ export class RuntimeTable {
 
   push(entry: SessionRuntimeEntry): SessionRuntimeInfo {
     entry.info = this.snapshot(entry)
-    const returnedTask = entry.info.activity === 'failed' ? entry.waitingTask : null
-    if (returnedTask !== null || entry.info.activity === 'completed') entry.waitingTask = null
-    this.announce(returnedTask === null ? entry.info : { ...entry.info, returnedTask })
+    const { waitingTask, info } = entry
+    const isOver = !isWorking(info)
+    if (isOver) entry.waitingTask = null
+    const isReturned = isOver && waitingTask && info.activity !== 'completed'
+    this.announce(isReturned ? { ...info, returnedTask: waitingTask.text } : info)
     return entry.info
   }
 

@@ -311,10 +311,27 @@ export class SessionRuntimes {
     return closed
   }
 
-  awaitTask(runtimeId: string, task: string): void {
+  async runTask(runtimeId: string, text: string, start: () => Promise<unknown>): Promise<void> {
     const entry = this.require(runtimeId)
+    const task = { text, isSent: false }
+    const isWaiting = () => this.table.has(entry) && entry.waitingTask === task
     entry.waitingTask = task
     this.table.setActivity(entry, 'working')
+    try {
+      await start()
+      if (!isWaiting()) return
+      task.isSent = true
+      await this.prompt(runtimeId, text)
+    } catch {
+      if (isWaiting()) this.table.setActivity(entry, 'failed')
+    }
+  }
+
+  withdrawTask(runtimeId: string): boolean {
+    const entry = this.table.get(runtimeId)
+    if (entry?.waitingTask?.isSent !== false) return false
+    this.table.setActivity(entry, null)
+    return true
   }
 
   prompt(runtimeId: string, message: string): Promise<string | null> {

@@ -36,11 +36,7 @@ export class SessionTabs {
   launchTask({ workspaceId, prompt }: LaunchTaskOptions): SessionRuntimeInfo {
     check(this.manager.getWorkspace(workspaceId), t('errors.workspace.notFoundPlain'))
     const created = this.manager.createNewSessionRuntime(workspaceId)
-    const { runtimeId } = created
-    this.manager.awaitSessionTask(runtimeId, prompt)
-    this.start(created)
-      .then(() => this.manager.promptSessionRuntime(runtimeId, prompt))
-      .catch(() => this.manager.setSessionRuntimeActivity(runtimeId, 'failed'))
+    void this.manager.runSessionTask(created.runtimeId, prompt, () => this.start(created))
     return created
   }
 

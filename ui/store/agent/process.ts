@@ -5,7 +5,6 @@ import type {
   VellStartupPhase,
   VellStatus,
 } from '../../../shared/types/agent'
-import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { formatIpcError } from '../../failures'
 import { requestSwitch } from '../sessions/switch'
 import { shownSession } from '../shown/identity'
@@ -180,14 +179,4 @@ export function newSessionViewWorkspaceId(state: AppStore): string | null {
     state.messages.length === 0 &&
     !state.newSessionStartSuppressed
   return isIdleNewSession ? (state.activeWorkspace?.id ?? null) : null
-}
-
-export function workspaceHasLiveVell(
-  runtimes: Record<string, SessionRuntimeInfo>,
-  workspaceId: string,
-): boolean {
-  return Object.values(runtimes).some(
-    (runtime) =>
-      runtime.workspaceId === workspaceId && runtime.active && runtime.status === 'running',
-  )
 }

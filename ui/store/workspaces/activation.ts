@@ -1,16 +1,16 @@
 import { isWorking } from '../../../shared/agent/activity'
+import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { formatIpcError, inBackground } from '../../failures'
 import { t } from '../../i18n'
-import { workspaceHasLiveVell } from '../agent/process'
 import { addFailure } from '../chat/messages'
 import { returnQueuedFor } from '../prompts/send-queue'
 import { chatInFront } from '../sessions/switch'
 import { leaveChat } from '../shown/leave-chat'
 import { scheduleSessionListRefresh } from '../shown/list'
 import { arriveAtSession, beginNavigation, whileMainMoves } from '../shown/navigation'
-import { agentOfRuntime } from '../shown/runtime-state'
+import { agentOfNewRuntime } from '../shown/runtime-state'
 import { createStaleGuard } from '../stale-guard'
-import type { GetStore, SetStore } from '../store'
+import type { AppStore, GetStore, SetStore } from '../store'
 
 export interface ActivationOptions {
   /** The caller switches to a session right after. */
@@ -52,21 +52,21 @@ export async function showWorkspace(
     get().setPermissionRulesDraft('workspace', null)
     beginNavigation()
     arriveAtSession()
-    const { workspaces, sessionRuntimes } = get()
+    const { workspaces } = get()
     const place = workspaces.findIndex((known) => known.id === id)
-    const isLive = workspaceHasLiveVell(sessionRuntimes, id)
+    const live = liveRuntime(get(), id)
     leaveChat(set, {
       workspaces: place < 0 ? [...workspaces, workspace] : workspaces.with(place, workspace),
       activeWorkspace: workspace,
       ...(isLatest() && { awaitedWorkspaceId: null }),
       ...NOTHING_OPEN,
-      vellStatus: isLive ? 'running' : 'stopped',
-      sessionLoading: isLive || awaitingSession,
+      vellStatus: live ? agentOfNewRuntime(live).vellStatus : 'stopped',
+      sessionLoading: live !== undefined || awaitingSession,
     })
     inBackground(window.vellDesktop.ui.flushPendingPrompts(id))
     scheduleSessionListRefresh(get)
     if (awaitingSession) return true
-    if (isLive) joinLiveSession(set, get, id)
+    if (live) joinLiveSession(set, get, live)
     else void get().openLastSession()
     return true
   } catch (error) {
@@ -78,13 +78,20 @@ export async function showWorkspace(
   }
 }
 
-function joinLiveSession(set: SetStore, get: GetStore, workspaceId: string): void {
-  const runtime = Object.values(get().sessionRuntimes).find(
-    (candidate) => candidate.workspaceId === workspaceId && candidate.active,
+/** The workspace's session in main, if its agent runs or still starts with a task. */
+function liveRuntime({ sessionRuntimes }: AppStore, workspaceId: string) {
+  return Object.values(sessionRuntimes).find(
+    (runtime) =>
+      runtime.workspaceId === workspaceId &&
+      runtime.active &&
+      (runtime.status === 'running' || isWorking(runtime)),
   )
-  if (runtime?.status === 'running') set(agentOfRuntime(runtime))
+}
+
+function joinLiveSession(set: SetStore, get: GetStore, runtime: SessionRuntimeInfo): void {
+  set(agentOfNewRuntime(runtime))
   void get().reloadActiveSession({ refreshList: false })
-  if (runtime && isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
+  if (isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
   // Main may have started this agent by itself, before the user was here.
   void get().maybeWarnWorkspacePermissionRules()
 }

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeAll, vi } from 'vitest'
+import { afterEach, beforeAll, onTestFinished, vi } from 'vitest'
 import {
   type AgentScript,
   type LogEntry,
@@ -12,8 +12,8 @@ import {
 import type { AgentEvent, VellStartOptions } from '../../shared/types/agent'
 import { gone } from '../../test/processes'
 import { GUI_DATA_ENV_VAR } from '../base/data-dir'
-import { setVellExecutableOverride } from './find/cli'
-import type { ResolutionProbes } from './find/probes'
+import { getVellCli, setVellExecutableOverride } from './find/cli'
+import { RESOLUTION_DEPS, type ResolutionProbes } from './find/probes'
 import { killRemainingTrees } from './process/process-tree'
 import { VellRpcManager, type VellStartupTimeouts } from './run/process-manager'
 
@@ -85,6 +85,25 @@ export function scriptedAgents() {
       start: () => manager.start(options),
     }
   }
+}
+
+/** Until the test ends, the configured agent is a `.cmd` file as on Windows, run by a stand-in of cmd.exe. */
+export async function useCmdAgent(): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'cmd-'))
+  const { script } = await getVellCli()
+  const put = (name: string, lines: string) => {
+    writeFileSync(join(folder, name), `#!/bin/sh\n${lines}\n`, { mode: 0o755 })
+    return join(folder, name)
+  }
+  // Behind its switches it gets one line, in quotes.
+  vi.stubEnv('ComSpec', put('cmd.exe', `eval "exec $(echo "$4" | sed 's/^"//; s/"$//')"`))
+  RESOLUTION_DEPS.isWindows = true
+  setVellExecutableOverride(put('vell.cmd', `exec '${process.execPath}' '${script}' "$@"`), 'vell')
+  onTestFinished(() => {
+    RESOLUTION_DEPS.isWindows = false
+    setVellExecutableOverride(script, 'vell')
+    rmSync(folder, { recursive: true })
+  })
 }
 
 export interface Machine {

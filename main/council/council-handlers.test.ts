@@ -10,7 +10,7 @@ import type { Workspace } from '../../shared/types/workspace'
 import { gone } from '../../test/processes'
 import { request } from '../../test/requests'
 import { killRemainingTrees } from '../agent/process/process-tree'
-import { scriptedAgents } from '../agent/testing'
+import { scriptedAgents, useCmdAgent } from '../agent/testing'
 import { registerCouncilHandlers } from './council-handlers'
 import { parseRunPayload } from './payloads'
 import { defaultSpawnConsultant } from './spawn-consultant'
@@ -145,6 +145,14 @@ describe('a member', () => {
     expect(await consult({ members: ['codex'] })).toEqual([
       { id: 'codex', status: 'errored', error: expect.stringContaining('ENOENT') },
     ])
+  })
+
+  test('is not started where cmd.exe would have it read another folder', async () => {
+    await useCmdAgent()
+    follow({ print: [{ say: 'Mine' }] })
+    expect(await consult({ members: ['vell'] })).toMatchObject([{ plan: 'Mine' }])
+    const outcome = await defaultSpawnConsultant('vell', 'x', `/${root}`, 20_000, () => {})
+    expect(outcome).toMatchObject({ ok: false, error: expect.stringContaining('WSL folder') })
   })
 
   test('of another vendor does not get the keys in the environment file of Vell', async () => {

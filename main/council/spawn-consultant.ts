@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { t } from '../../shared/i18n'
 import type { CouncilMemberId } from '../../shared/types/settings'
 import { messageOf } from '../../shared/values'
-import { toSpawnCommand } from '../agent/process/cmd-quoting'
+import { isOutOfCmdReach, toSpawnCommand } from '../agent/process/cmd-quoting'
 import { expectChildren, followGroups } from '../agent/process/process-groups'
 import { terminateTree } from '../agent/process/process-tree'
 import { awakeTimeout } from '../base/awake-timeout'
@@ -63,6 +63,9 @@ export const defaultSpawnConsultant: SpawnConsultant = async (
 ) => {
   const launch = buildConsultantLaunch(await installedConsultant(id))
   if ('error' in launch) return failed(launch.error)
+  if (launch.shell && isOutOfCmdReach(cwd)) {
+    return failed(t('errors.vell.folderOutOfCmdReach', { cwd }))
+  }
   // The round that follows one which the quit has ended.
   if (isAppEnding()) return QUITTING
   let child: ChildProcess

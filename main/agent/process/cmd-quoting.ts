@@ -48,6 +48,9 @@ export function escapeCmdSpawn(viaCmd: boolean, file: string, args: string[]): I
   return { file: quoteCmdProgram(file), args: args.map(escapeCmdArg) }
 }
 
+/** On the network or in WSL: cmd.exe can't work there, and silently goes to `C:\Windows` instead. */
+export const isOutOfCmdReach = (folder: string): boolean => /^[\\/]{2}/.test(folder)
+
 interface SpawnCommand extends Invocation {
   windowsVerbatimArguments: boolean
 }

@@ -10,6 +10,7 @@ import {
   type VellCli,
   type VellStartFailure,
 } from '../find/cli'
+import { isOutOfCmdReach } from '../process/cmd-quoting'
 import { guardGroup } from '../process/orphan-guard'
 import { vellCommand } from './invocation'
 
@@ -79,6 +80,10 @@ export async function runVellCli(
     const cli = await (engine ? getVellCliForEngine(engine) : getVellCli())
     if (cli.failureReason) {
       return { success: false, output: describeVellStartFailure(cli.failureReason) }
+    }
+    // An option alone, such as `--version`, asks about the agent, whatever the folder.
+    if (cli.needsShell && isOutOfCmdReach(cwd) && !args[0]?.startsWith('--')) {
+      return failed(t('errors.vell.folderOutOfCmdReach', { cwd }))
     }
     const { code, stdout, stderr, problem } = await runCli(cli, args, cwd, timeoutMs, isChange)
     if (code === 0 && !problem) return { success: true, output: stdout + stderr }

@@ -3,6 +3,7 @@ import type { VellStartOptions } from '../../../shared/types/agent'
 import { messageOf } from '../../../shared/values'
 import { isFolder } from '../../base/exists'
 import { describeVellStartFailure, resolveStartCli } from '../find/cli'
+import { isOutOfCmdReach } from '../process/cmd-quoting'
 
 /** Why the agent can't be started, in the requested language, if there is a known reason. */
 export async function findStartObstacle({
@@ -10,9 +11,13 @@ export async function findStartObstacle({
   cwd,
 }: VellStartOptions): Promise<((translate: Translate) => string) | null> {
   try {
-    const { failureReason } = await resolveStartCli({ engine })
+    const { failureReason, needsShell } = await resolveStartCli({ engine })
     if (failureReason) return (translate) => describeVellStartFailure(failureReason, translate)
-    if (!cwd || (await isFolder(cwd))) return null
+    if (!cwd) return null
+    if (needsShell && isOutOfCmdReach(cwd)) {
+      return (translate) => translate('errors.vell.folderOutOfCmdReach', { cwd })
+    }
+    if (await isFolder(cwd)) return null
     return (translate) => translate('errors.vell.cwdMissing', { cwd })
   } catch (error) {
     return () => messageOf(error)

@@ -5,7 +5,8 @@ import { setImmediate } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { gone, isAlive } from '../../../test/processes'
 import { getVellCli, setVellExecutableOverride } from '../find/cli'
-import { scriptedAgents } from '../testing'
+import { scriptedAgents, useCmdAgent } from '../testing'
+import { runVellCli } from './one-shot'
 
 const agent = scriptedAgents()
 
@@ -103,6 +104,18 @@ test('a folder that is none fails before anything is spawned', async () => {
     error: `Vell working directory does not exist or is not a directory:\n  ${cwd}`,
   })
   expect(log()).toEqual([])
+})
+
+test('a .cmd agent works nowhere rather than in a folder that cmd.exe takes for the wrong one', async () => {
+  await useCmdAgent()
+  const { manager, options, start } = agent()
+  expect(await start()).toMatchObject({ status: 'running' })
+  manager.stop()
+  const cwd = `/${options.cwd}`
+  const reason = expect.stringContaining(`in a network or WSL folder:\n  ${cwd}\n`)
+  expect(await manager.start({ ...options, cwd })).toMatchObject({ status: 'error', error: reason })
+  expect(await runVellCli(['list'], cwd, 20_000)).toEqual({ success: false, output: reason })
+  expect(await runVellCli(['--version'], cwd, 20_000)).toMatchObject({ success: true })
 })
 
 test('a refused command line is tried twice', async () => {

@@ -104,7 +104,7 @@ export class TerminalService {
     this.live?.flow.reset()
   }
 
-  /** Settles once the shell has ended. Of that nobody else is told. */
+  /** Settles once the shell has ended, or won't. Of that nobody else is told. */
   async stop(): Promise<void> {
     this.isStopped = true
     const { live } = this
@@ -123,8 +123,9 @@ async function end({ pty, exited, silence }: LiveShell): Promise<void> {
     while (processExists(pty.pid) && performance.now() < deadline) await sleep(50)
     return
   }
-  const isStubborn = await Promise.race([exited, sleep(HANG_UP_MS, true, { ref: false })])
-  if (!isStubborn) return
+  const isStubborn = () => Promise.race([exited, sleep(HANG_UP_MS, true, { ref: false })])
+  if (!(await isStubborn())) return
   pty.kill('SIGKILL')
-  await exited
+  // Even so, a drive that doesn't answer can hold it.
+  await isStubborn()
 }

@@ -10,7 +10,7 @@ export interface DictatedStretch {
 
 /**
  * Moves the stretch with what the user did to the text. What is typed right behind dictated words
- * stays behind them; before the first ones, they follow the typing.
+ * stays behind them; where there are none yet, or no more, they follow the typing.
  */
 export function followEdit(
   stretch: DictatedStretch,
@@ -27,13 +27,25 @@ export function followEdit(
   let head = 0
   while (head < shorter - tail && before[head] === value[head]) head++
 
-  const isBehind = head > end || (head === end && written > 0)
+  const isBehind = head > end || (head === end && written > 0 && end > 0)
   if (isBehind) return { ...stretch, value }
   return { ...stretch, value, end: value.length - Math.min(tail, before.length - end) }
 }
 
 /** What a longer transcript adds. Earlier words are left alone: the user may have corrected them. */
 export function newWords({ value, end, written }: DictatedStretch, transcript: string): string {
-  const words = transcript.slice(written)
-  return /\S/.test(value.charAt(end - 1)) ? words : words.trimStart()
+  const words = transcript.slice(written).trimStart()
+  const isWithin = written === 0 && /\S/.test(value.slice(end))
+  return words && !isWithin && needsSpace(value.slice(0, end), words) ? ` ${words}` : words
 }
+
+/** Also a quote opens when it follows one of these. */
+const OPENING = /(^|[\s\p{Ps}])["'`\p{Pi}\p{Pf}]{0,3}$/u
+
+const UNSPACED = '[\\p{scx=Han}\\p{scx=Hira}\\p{scx=Kana}]'
+const AFTER_UNSPACED = new RegExp(`${UNSPACED}\\p{P}{0,3}$`, 'u')
+const UNSPACED_FIRST = new RegExp(`^\\p{P}{0,3}${UNSPACED}`, 'u')
+
+/** Chinese and Japanese are written without spaces. */
+const needsSpace = (before: string, words: string): boolean =>
+  !OPENING.test(before) && !(AFTER_UNSPACED.test(before) && UNSPACED_FIRST.test(words))

@@ -18,7 +18,7 @@ const PATIENCE = { timeout: 40_000 }
 const REPEATS = 8
 
 /** What the page was given by the microphone and has asked of its workers. */
-declare const seen: { tracks: MediaStreamTrack[]; requests: number }
+declare const seen: { tracks: MediaStreamTrack[]; requests: number; mayAsk: Promise<void> }
 declare const speaker: { say(wav: number[]): Promise<void> }
 
 async function openDictation({ installed = [] as string[], hearsMicrophone = false } = {}) {
@@ -74,7 +74,7 @@ async function openDictation({ installed = [] as string[], hearsMicrophone = fal
 }
 
 function watchPage(): void {
-  Object.assign(window, { seen: { tracks: [], requests: 0 } })
+  Object.assign(window, { seen: { tracks: [], requests: 0, mayAsk: Promise.resolve() } })
   const { mediaDevices } = navigator
   const open = mediaDevices.getUserMedia.bind(mediaDevices)
   mediaDevices.getUserMedia = async (wanted) => {
@@ -85,7 +85,7 @@ function watchPage(): void {
   const post = Worker.prototype.postMessage
   Worker.prototype.postMessage = function (this: Worker, ...message: [unknown, Transferable[]]) {
     seen.requests += 1
-    post.apply(this, message as never)
+    void seen.mayAsk.then(() => post.apply(this, message as never))
   } as typeof post
 }
 
@@ -209,6 +209,65 @@ test('while the keys are held the text grows at each pause, beside what is typed
   await app.choosePath(join(app.home, 'second'))
   await reads('')
   expect(await microphones(page)).toEqual(['ended', 'ended', 'ended'])
+}, 120_000)
+
+test('words that are still due when a prompt is sent come into the emptied box, and undo takes back just them', async () => {
+  const { page, box, button, reads, speak } = await openDictation({ installed: ['parakeet-v2'] })
+  const { keyboard } = page
+  /** Leaves the last words due until the answer is called. */
+  async function dictate() {
+    await button('Start voice dictation').click()
+    await page.evaluate(() => {
+      seen.mayAsk = new Promise((resolve) => Object.assign(window, { answer: resolve }))
+    })
+    await speak()
+    await expect.poll(() => requests(page), PATIENCE).toBeGreaterThan(asked)
+    asked = await requests(page)
+    await button('Stop and insert text').click()
+    await button('Transcribing your voice').waitFor()
+    return () => page.evaluate('answer()')
+  }
+  let asked = 0
+  const undo = () => keyboard.press('ControlOrMeta+z')
+  const redo = () => keyboard.press('ControlOrMeta+Shift+z')
+
+  await box.focus()
+  await keyboard.type('deleted')
+  await keyboard.press('ControlOrMeta+a')
+  await keyboard.press('Delete')
+  await keyboard.type('Note:')
+  await (await dictate())()
+  await reads(`Note: ${SENTENCE}`)
+  await keyboard.type('!')
+  await undo()
+  await reads(`Note: ${SENTENCE}`)
+  await undo()
+  await reads('Note:')
+  await redo()
+  await reads(`Note: ${SENTENCE}`)
+
+  let answer = await dictate()
+  await box.press('Enter')
+  await reads('')
+  await answer()
+  await reads(SENTENCE)
+  await page.getByRole('main').getByText(`Note: ${SENTENCE}`, { exact: true }).first().waitFor()
+  await undo()
+  await reads('')
+  for (const press of [undo, undo, redo, redo]) await press()
+  await reads(SENTENCE)
+
+  // Nobody who writes elsewhere loses the keys.
+  answer = await dictate()
+  await page.getByRole('button', { name: 'Edit & resend' }).first().click()
+  const other = page.getByRole('textbox', { name: 'Edit & resend' })
+  await answer()
+  await reads(`${SENTENCE} ${SENTENCE}`)
+  await keyboard.type('?')
+  expect(await other.inputValue()).toBe(`Note: ${SENTENCE}?`)
+  await box.click()
+  await undo()
+  await reads(SENTENCE)
 }, 120_000)
 
 test('a damaged model is told at the button, and works again once it is whole', async () => {

@@ -10,6 +10,21 @@ export function typeAtCaret(text: string): boolean {
   return document.execCommand(text ? 'insertText' : 'delete', false, text)
 }
 
+/** For what the browser is too slow to type; the field's owner hears of it as of any typing. */
+export function putAtCaret(field: HTMLTextAreaElement, text: string): void {
+  field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
+  forgetUndo(field)
+  field.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }))
+}
+
+/**
+ * For a text that nobody typed: the browser would still undo the former one, and put pieces of it
+ * into the new. It forgets that one only when the field is moved, if only to where it is.
+ */
+export function forgetUndo(field: HTMLTextAreaElement): void {
+  field.parentNode?.moveBefore(field, field.nextSibling)
+}
+
 /** Puts text where the caret is; the field's owner hears of it as of any typing. */
 export function insertAtCaret(text: string): void {
   if (typeAtCaret(text)) return
@@ -17,7 +32,6 @@ export function insertAtCaret(text: string): void {
   if (!(field instanceof HTMLTextAreaElement)) {
     document.execCommand('insertText', false, text)
   } else if (!field.readOnly && !field.disabled) {
-    field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
-    field.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }))
+    putAtCaret(field, text)
   }
 }

@@ -88,7 +88,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   }
 
   function reset() {
-    dictation.cancel()
+    dictation.letTextGo()
     if (field.current) showText(field.current, '')
     draft.endRecall()
     closePopups()

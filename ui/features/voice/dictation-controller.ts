@@ -64,6 +64,11 @@ export class DictationController {
     this.change({ phase: 'idle' })
   }
 
+  /** What has been said is still put into words. */
+  readonly cancelRecording = (): void => {
+    if (this.state.phase !== 'transcribing') this.cancel()
+  }
+
   private async start(isHeld: boolean): Promise<void> {
     const transcribe = this.deps.transcriber()
     if (!transcribe || this.starting || this.state.phase !== 'idle') return

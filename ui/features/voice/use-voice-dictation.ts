@@ -13,7 +13,7 @@ import { transcribeAudio } from './speech/client'
 
 export interface VoiceDictation
   extends DictationState,
-    Pick<DictationController, 'toggle' | 'hold' | 'release' | 'cancel'> {
+    Pick<DictationController, 'toggle' | 'hold' | 'release' | 'cancel' | 'cancelRecording'> {
   /** The selected model is installed. */
   ready: boolean
 }
@@ -34,7 +34,7 @@ export function useVoiceDictation(handlers: DictationHandlers): VoiceDictation {
   const ready = useAppStore(({ voiceStatus }) => transcriberOf(voiceStatus) !== null)
   const latestHandlers = useRef(handlers)
   latestHandlers.current = handlers
-  const [{ toggle, hold, release, cancel }] = useState(
+  const [{ toggle, hold, release, cancel, cancelRecording }] = useState(
     () =>
       new DictationController({
         createRecorder: () => new VoiceRecorder(),
@@ -53,5 +53,5 @@ export function useVoiceDictation(handlers: DictationHandlers): VoiceDictation {
   }, [])
   useEffect(() => cancel, [cancel])
 
-  return { ...state, ready, toggle, hold, release, cancel }
+  return { ...state, ready, toggle, hold, release, cancel, cancelRecording }
 }

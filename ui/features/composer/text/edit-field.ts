@@ -1,4 +1,4 @@
-import { typeAtCaret } from '../../../controls/insert-text'
+import { forgetUndo, putAtCaret, typeAtCaret } from '../../../controls/insert-text'
 import { wrapFor } from '../../../controls/long-lines'
 
 /** Puts text where the user could have typed it, the caret after it. Undo takes back what isn't long. */
@@ -12,14 +12,14 @@ export function typeText(
   field.setSelectionRange(start, end)
   if (start === end && text === '') return
   if (document.activeElement === field && typeAtCaret(text)) return
-  field.setRangeText(text, start, end, 'end')
-  field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+  putAtCaret(field, text)
 }
 
 export function showText(field: HTMLTextAreaElement, text: string): void {
   field.wrap = wrapFor(text)
   field.value = text
   field.setSelectionRange(text.length, text.length)
+  forgetUndo(field)
 }
 
 type Caret = Pick<HTMLTextAreaElement, 'value' | 'selectionStart' | 'selectionEnd'>

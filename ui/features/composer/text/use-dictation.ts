@@ -1,15 +1,16 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
-import { wrapFor } from '../../../controls/long-lines'
+import { focusBehindLayers } from '../../../controls/modal-focus'
 import { useAppStore } from '../../../store'
 import { composerWorkspaceId } from '../../../store/prompts/composer'
 import { useVoiceDictation, type VoiceDictation } from '../../voice/use-voice-dictation'
 import { type DictatedStretch, followEdit, newWords } from './dictated-stretch'
+import { insertWords, typeLateWords } from './insert-words'
 
 /** Writes what is said into the field, beside whatever is typed meanwhile. */
 export function useDictation(
   field: RefObject<HTMLTextAreaElement | null>,
   onWritten: () => void,
-): VoiceDictation {
+): VoiceDictation & { letTextGo(): void } {
   const workspaceId = useAppStore(composerWorkspaceId)
   const stretch = useRef<DictatedStretch | null>(null)
   /** While an input method composes, which a change of the text would break off. */
@@ -25,19 +26,13 @@ export function useDictation(
     // Not every change of the text comes with an event.
     const now = followEdit(stretch.current, text.value, text.selectionEnd)
     const words = newWords(now, transcript)
+    if (!isInputElsewhere()) focusBehindLayers(text)
     if (words) {
-      text.setRangeText(
-        words,
-        now.end,
-        now.end,
-        text.selectionStart === now.end ? 'end' : 'preserve',
-      )
-      text.wrap = wrapFor(text.value)
+      insertWords(text, words, now.end)
       if (text.selectionEnd === text.value.length) text.scrollTop = text.scrollHeight
       onWritten()
     }
     stretch.current = { value: text.value, end: now.end + words.length, written: transcript.length }
-    if (!isInputElsewhere()) text.focus()
   }
 
   const dictation = useVoiceDictation({
@@ -61,6 +56,7 @@ export function useDictation(
     on('input', () => {
       stretch.current &&= followEdit(stretch.current, text.value, text.selectionEnd)
     })
+    on('focus', () => typeLateWords(text))
     on('compositionstart', () => {
       composition.current = {}
     })
@@ -72,16 +68,22 @@ export function useDictation(
     return () => listeners.abort()
   }, [field])
 
-  function cancel() {
-    dictation.cancel()
-    stretch.current = null
+  /** For a text that goes out: words that are still due come into the emptied field. */
+  function letTextGo() {
+    dictation.cancelRecording()
+    stretch.current &&= followEdit(stretch.current, '', 0)
     // The text is about to be replaced, which ends a composition without an event.
     composition.current = null
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: words belong to their workspace
-  useLayoutEffect(() => cancel, [workspaceId])
+  useLayoutEffect(() => {
+    return () => {
+      dictation.cancel()
+      letTextGo()
+    }
+  }, [workspaceId])
 
-  return { ...dictation, cancel }
+  return { ...dictation, letTextGo }
 }
 
 /** Nothing takes the keys from someone who writes in another field. */

@@ -44,6 +44,7 @@ const TRAPS: Record<string, (dir: string) => string> = {
   'a clean filter': configured('filter.trap.clean'),
   'a filter process': configured('filter.trap.process'),
   'an extension of LFS': configured('lfs.extension.trap.clean'),
+  'one of an LFS that ignores case': configured('lfs.Extension.trap.clean'),
   'an included file': (dir) => {
     git(dir, 'config', '--file', '.git/more', 'filter.trap.clean', trap())
     git(dir, 'config', 'include.path', 'more')

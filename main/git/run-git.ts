@@ -13,16 +13,20 @@ const GIT_LOCALE_ENV = { LC_ALL: 'C', LANG: 'C' }
 const GIT_FATAL_EXIT_CODE = 128
 const MISSING_REPOSITORY_PATTERN = /not a git repository|this operation must be run in a work tree/i
 
+/**
+ * LFS writes hooks into the folder that it is told, and makes it first: nothing can be made below a
+ * file. On Windows it would take `/dev/null` for a path within the repository.
+ */
+const NO_HOOKS = `core.hooksPath=${process.execPath}`
 /** Git's own settings belong to the repository, and it may be there to do harm by being looked at. */
 const LOOKING_ARGS = [
-  ...['-c', 'core.fsmonitor=false', '-c', 'core.hooksPath=/dev/null'],
+  ...['-c', 'core.fsmonitor=false', '-c', NO_HOOKS],
   // Of all commands, a diff takes the lock of the index even where it is told not to.
   ...['-c', 'diff.autoRefreshIndex=false'],
 ]
 /** Hooks may print any amount, and what went wrong stands at its end. */
 const MAX_DETAIL_CHARS = 10_000
 const MAX_PRINTED_BYTES = 16 * 1024 * 1024
-const CONFIG_NOT_FOUND_EXIT_CODE = 1
 const CHECK_TIMEOUT_MS = 30_000
 
 /**
@@ -170,11 +174,7 @@ async function askAboutCommands(args: string[], cwd: string): Promise<string> {
     const options = { env, encoding: 'latin1' as const, timeoutMs: CHECK_TIMEOUT_MS }
     return (await readLocally(args, cwd, options)).stdout
   } catch (error) {
-    const isUnset =
-      error instanceof GitCommandError &&
-      error.exitCode === CONFIG_NOT_FOUND_EXIT_CODE &&
-      args.includes('config')
-    if (isUnset || isMissingRepositoryError(error)) return ''
+    if (isMissingRepositoryError(error)) return ''
     throw error
   }
 }

@@ -33,7 +33,7 @@ import {
 import { QuestionOwners } from '../workspaces/questions/question-owners'
 import { registerVellHandlers } from '../workspaces/runtimes/agent-handlers'
 import { followPermissionMode } from '../workspaces/runtimes/permission-mode'
-import { restartAgents } from '../workspaces/runtimes/restart-agents'
+import { followTrust } from '../workspaces/runtimes/trust'
 import { registerWorkspaceHandlers } from '../workspaces/workspace-handlers'
 import { applyRunOnStartup } from './autostart'
 import { registerDiagnosticsHandlers } from './diagnostics'
@@ -68,7 +68,7 @@ const HANDLER_GROUPS: ((services: Services, controls: AppControls) => void)[] = 
   ({ workspaceManager }) =>
     registerPermissionRulesHandlers({
       workspaceManager,
-      restartAgents: (workspace) => restartAgents(workspaceManager, workspace),
+      applyTrust: followTrust(workspaceManager),
     }),
   registerThemeHandlers,
   registerTeamRoleHandlers,

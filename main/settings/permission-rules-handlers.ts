@@ -31,11 +31,11 @@ const rulesFile = (purpose: 'importTitle' | 'exportTitle') => ({
 
 export function registerPermissionRulesHandlers({
   workspaceManager,
-  restartAgents,
+  applyTrust,
 }: {
   workspaceManager: WorkspaceManager
   /** Agents learn at their start whether their folder is trusted. */
-  restartAgents: (workspace: Workspace) => Promise<void>
+  applyTrust: (workspace: Workspace) => Promise<void>
 }): void {
   const activeFolder = () => workspaceManager.getActiveWorkspace()?.path ?? null
   /** By the time a request arrives, another workspace may be the active one. */
@@ -107,7 +107,7 @@ export function registerPermissionRulesHandlers({
     const path = folder ?? workspace.path
     if (trusted !== workspaceTrustStore.isTrusted(path)) {
       await (trusted ? workspaceTrustStore.trust(path) : workspaceTrustStore.revoke(path))
-      await restartAgents(workspace)
+      await applyTrust(workspace)
     }
     return buildWorkspaceRulesStatus(path)
   })

@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -10,9 +11,10 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { readLog, scriptEnv } from '../../dev/agent/testing'
 import type { PermissionRule } from '../../shared/types/permissions'
+import { eventually } from '../../test/eventually'
 import { gitSandbox } from '../../test/git'
 import { request } from '../../test/requests'
-import { restartAgents } from '../workspaces/runtimes/restart-agents'
+import { followTrust } from '../workspaces/runtimes/trust'
 import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import {
@@ -31,7 +33,7 @@ beforeAll(async () => {
   manager = await openWorkspaces(path('data'))
   registerPermissionRulesHandlers({
     workspaceManager: manager,
-    restartAgents: (workspace) => restartAgents(manager, workspace),
+    applyTrust: followTrust(manager),
   })
 })
 afterAll(() => closeWorkspaces(manager))
@@ -139,6 +141,53 @@ test('an agent that runs learns of new trust by a restart', async () => {
   )
 })
 
+test('new trust waits for the end of a turn, and of work beside it; trust taken back does not', async () => {
+  const logFile = path('at-work.log')
+  const folder = repo('at-work', { a: 'a' })
+  const { id } = await manager.createWorkspace('at-work', folder)
+  const goOn = path('go-on')
+  const script = { on: { prompt: [{ run: [{ wait: { file: goOn } }] }] } }
+  Object.assign(process.env, scriptEnv(script, logFile))
+  const openTab = async () => {
+    const { runtimeId } = manager.createNewSessionRuntime(id)
+    await manager.startSessionRuntime(runtimeId)
+    return runtimeId
+  }
+  const [idle, working] = [await openTab(), await openTab()]
+  let isKept = true
+  manager.keepRuntimes((tab) => tab === working && isKept)
+  const pidOf = (tab: string) => manager.getSessionRuntime(tab)?.pid
+  const trust = async (isTrusted: boolean) => {
+    const before = [idle, working].map(pidOf)
+    await request('permission-rules:set-workspace-trust', isTrusted, folder)
+    return [idle, working].map((tab, place) => pidOf(tab) !== before[place])
+  }
+  const trustOf = (tab: string) =>
+    readLog(logFile).find(({ event, pid }) => event === 'start' && pid === pidOf(tab))?.env
+
+  await manager.promptSessionRuntime(working, 'go')
+  expect(await trust(true)).toEqual([true, false])
+  // It has never heard of that trust.
+  expect(await trust(false)).toEqual([true, false])
+  expect(await trust(true)).toEqual([true, false])
+  const first = pidOf(working)
+  writeFileSync(goOn, '')
+  await eventually(() => expect(manager.getSessionRuntime(working)?.activity).toBe('completed'))
+  expect(pidOf(working)).toBe(first)
+  isKept = false
+  await eventually(() =>
+    expect(trustOf(working)).toMatchObject({ VELL_DESKTOP_WORKSPACE_TRUSTED: '1' }),
+  )
+  expect(manager.getSessionRuntime(working)?.activity).toBe('completed')
+
+  isKept = true
+  rmSync(goOn)
+  await eventually(() => expect(manager.getSessionRuntime(working)?.status).toBe('running'))
+  await manager.promptSessionRuntime(working, 'go')
+  expect(await trust(false)).toEqual([true, true])
+  expect(manager.getSessionRuntime(working)).toMatchObject({ status: 'running', activity: null })
+})
+
 test('trust goes to the folder that was asked about, whichever is shown by now', async () => {
   const asked = repo('asked', { a: 'a' })
   const shown = repo('shown', { a: 'a' })
@@ -168,6 +217,8 @@ test('in a linked task the repository shown is trusted, and no other', async () 
   expect(answer).toMatchObject({ workspacePath: back, trusted: true })
   const shown = await request('permission-rules:workspace-status', true)
   expect(shown).toMatchObject({ workspacePath: front, trusted: false })
+  const map = JSON.parse(readFileSync(path('data/repo-maps', `${task.id}.json`), 'utf8'))
+  expect(map.repos).toMatchObject([{ trusted: false }, { trusted: true }])
 })
 
 test('a file to import is read up to its limit', async () => {

@@ -22,6 +22,7 @@ import { WorkspaceList } from './list/workspace-list'
 import { WorkspaceWatchers } from './list/workspace-watchers'
 import { createWorktreeWorkspace, removeWorktree } from './list/worktree-tabs'
 import { AgentManagers, type ManagerListener } from './runtimes/agent-managers'
+import { trustChange } from './runtimes/known-trust'
 import type { SessionRuntimeEntry } from './runtimes/runtime-table'
 import { type PendingOptions, SessionRuntimes } from './runtimes/session-runtimes'
 
@@ -261,6 +262,10 @@ export class WorkspaceManager {
     return this.linkedTasks.addRepo(workspaceId, folder)
   }
 
+  async updateRepoMap(workspace: Workspace): Promise<void> {
+    if (workspace.kind === 'repoSet') await this.linkedTasks.updateRepoMap(workspace)
+  }
+
   focusLinkedRepo(workspaceId: string, name: string): void {
     this.linkedTasks.focus(workspaceId, name)
   }
@@ -333,7 +338,7 @@ export class WorkspaceManager {
 
   /**
    * Spares runtimes from the limit on live agents, from the tidying of empty tabs and, unless their
-   * work survives it, from the restart for a new permission mode. Each call adds to the others.
+   * work survives it, from the restart of outdated agents. Each call adds to the others.
    */
   keepRuntimes(isKept: (runtimeId: string) => boolean, { survivesRestart = false } = {}): void {
     this.runtimes.kept.add({ isKept, survivesRestart })
@@ -390,6 +395,12 @@ export class WorkspaceManager {
   /** The mode that a tab's agent was started with. */
   permissionModeOf(runtimeId: string): string | null {
     return this.runtimes.table.get(runtimeId)?.info.permissionMode ?? null
+  }
+
+  /** What the user has done about the workspace's trust since a tab's agent was started. */
+  trustChangeOf(runtimeId: string): 'granted' | 'withdrawn' | null {
+    const entry = this.runtimes.table.get(runtimeId)
+    return entry ? trustChange(entry.knownTrust) : null
   }
 
   getWorkspaceSessionRuntime(workspaceId: string): SessionRuntimeInfo | null {

@@ -83,8 +83,13 @@ export class LinkedTasks {
     )
     linkedTask.repos.push(repo)
     await this.list.save()
-    await writeRepoMap(workspace, this.isTrusted)
+    await this.updateRepoMap(workspace)
     return workspace
+  }
+
+  /** Its agents look at the map before every turn, also those that are not restarted. */
+  async updateRepoMap(workspace: LinkedTaskWorkspace): Promise<void> {
+    await writeRepoMap(workspace, this.isTrusted)
   }
 
   focus(workspaceId: string, name: string): void {

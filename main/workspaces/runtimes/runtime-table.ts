@@ -2,6 +2,7 @@ import { isWorking } from '../../../shared/agent/activity'
 import { pathGroupKey } from '../../../shared/paths'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import type { VellRpcManager } from '../../agent/run/process-manager'
+import type { KnownTrust } from './known-trust'
 
 export interface SessionRuntimeEntry {
   readonly manager: VellRpcManager
@@ -17,6 +18,8 @@ export interface SessionRuntimeEntry {
   stops: number
   /** Starts under way, also while they still wait for what the agent needs. */
   startsInFlight: number
+  /** As its agent was told at its start. */
+  knownTrust: KnownTrust
   info: SessionRuntimeInfo
 }
 
@@ -51,6 +54,7 @@ export class RuntimeTable {
       waitingTask: null,
       stops: 0,
       startsInFlight: 0,
+      knownTrust: new Map(),
       info: {
         ...manager.getStatus(),
         runtimeId,

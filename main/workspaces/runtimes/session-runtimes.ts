@@ -13,6 +13,7 @@ import { isWithinSessionRoots } from '../../sessions/session-roots'
 import { PERMISSION_MODE_ENV } from './agent-environment'
 import { bindOwnSession } from './bound-session'
 import { KeptRuntimes } from './kept-runtimes'
+import { readTrust } from './known-trust'
 import { MAX_LIVE_SESSION_RUNTIMES, runtimesOverBudget } from './live-budget'
 import { isLive, RuntimeTable, type SessionRuntimeEntry } from './runtime-table'
 import { followAgentEvents, sendTaskPrompt } from './task-prompt'
@@ -108,6 +109,8 @@ export class SessionRuntimes {
     if (!isLive(entry)) this.enforceLiveBudget(entry)
     entry.lastActiveAt = Date.now()
     entry.startsInFlight++
+    // Read before the options are: of a change in between, the agent might know nothing.
+    const trust = readTrust(workspace)
     try {
       const options = await asked
       const { sessionPath } = entry.info
@@ -122,6 +125,7 @@ export class SessionRuntimes {
         const given = complete.env?.[PERMISSION_MODE_ENV]
         const permissionMode = PERMISSION_MODES.find((mode) => mode === given)
         entry.info = { ...entry.info, permissionMode }
+        entry.knownTrust = trust
       }
       await manager.start(complete)
     } finally {

@@ -64,6 +64,10 @@ function registerTabHandlers(manager: WorkspaceManager, tabs: SessionTabs): void
     check(isString(runtimeId), 'runtimeId must be a string')
     return tabs.close(runtimeId)
   })
+  handle('session:has-background-work', (runtimeId) => {
+    check(isString(runtimeId), 'runtimeId must be a string')
+    return manager.hasBackgroundWork(runtimeId)
+  })
   handle('session:switch', (sessionPath, cwd) => {
     check(isString(sessionPath), 'sessionPath must be a string')
     check(isOptionalString(cwd), 'cwd must be a string')

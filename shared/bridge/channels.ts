@@ -15,6 +15,7 @@ export const IPC_CHANNELS = {
   SESSION_NEW: 'session:new',
   SESSION_LAUNCH_TASK: 'session:launch-task',
   SESSION_CLOSE_RUNTIME: 'session:close-runtime',
+  SESSION_HAS_BACKGROUND_WORK: 'session:has-background-work',
   SESSION_SWITCH: 'session:switch',
   SESSION_LIST_RUNTIMES: 'session:list-runtimes',
   SESSION_FORK: 'session:fork',

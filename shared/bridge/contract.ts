@@ -167,6 +167,8 @@ export interface BridgeRequests {
   'session:new': () => SessionRuntimeInfo
   'session:launch-task': (options: LaunchTaskOptions) => SessionRuntimeInfo
   'session:close-runtime': (runtimeId: string) => SessionRuntimeCloseResult | null
+  /** Whether its agent runs something beside the conversation; nothing is pushed about that. */
+  'session:has-background-work': (runtimeId: string) => boolean
   'session:switch': (sessionPath: string, cwd?: string) => SessionRuntimeInfo
   'session:list-runtimes': () => SessionRuntimeInfo[]
   'session:fork': (entryId?: string) => AgentRpcResponse

@@ -203,6 +203,10 @@ test('an agent that is spared for its subagents says which permission mode it st
   await button('Ask before edits').or(button('Ask edits')).click()
   await button('Plan / Read-only').click()
   await notice.waitFor()
+  await button('Plan / Read-only').or(button('Read-only')).click()
+  await page.locator('.permission-menu [aria-current=true]').click()
+  await page.locator('.permission-menu .menu').waitFor({ state: 'detached' })
+  await page.evaluate(() => window.vellDesktop.permissionRules.setWorkspaceTrust(true))
   expect(starts()).toHaveLength(1)
   expect(await accessibilityFaults(page)).toEqual([])
 

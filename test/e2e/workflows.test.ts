@@ -63,7 +63,10 @@ test(
       '2Review2/2 agents',
       '3Report0/1 agents',
     ])
-    await page.getByRole('button', { name: 'Open workflow runs' }).getByText('1 workflow').waitFor()
+    await page.getByRole('button', { name: 'Close session tab' }).click()
+    await page.getByRole('button', { name: 'Keep working' }).click()
+    await page.getByRole('button', { name: 'Open workflow runs' }).getByText('1 workflow').click()
+    await button(/^tour paused/).click()
     await button('Resume run').click()
     await panel.getByText('Resume requested').waitFor()
     await panel.locator('.workflow-run-heading').getByText('completed').waitFor()

@@ -102,6 +102,7 @@ export async function openStore(answers: Answers = {}): Promise<OpenStore> {
     'session:get-stats': () => reply({ totalMessages: 0 }),
     'session:get-messages': () => reply({ messages: [assistant(`history of ${active}`)] }),
     'session:list': () => [],
+    'session:has-background-work': () => false,
     'session:get-streaming-text': () => null,
     'subagent:list': () => ({ supported: false, tasks: [] }),
     'ui:pending-flush': () => {},

@@ -112,17 +112,16 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
       }
     },
     setPermissionMode: async (permissionMode) => {
+      if (get().settings?.permissionMode === permissionMode) return
       const isShown = whileShown(get)
       if (!(await get().confirmSessionChange('permissionMode'))) return
-      const isSameMode = get().settings?.permissionMode === permissionMode
       await get().saveSettings({ permissionMode })
       // A looser mode that waits in the settings screen must not follow a stricter one.
       const { permissionMode: _, ...settingsDraft } = get().settingsDraft
       set({ settingsDraft })
       // Main restarts the idle agents whose mode has changed, but it lets a turn come to its end.
       const { isStreaming, vellStatus, restartVell } = get()
-      const mustRestart = vellStatus === 'running' && (isStreaming || isSameMode)
-      if (mustRestart && isShown()) await restartVell()
+      if (vellStatus === 'running' && isStreaming && isShown()) await restartVell()
     },
     loadCommands: async () => {
       const isShown = whileShown(get)

@@ -12,13 +12,14 @@ import { holdSendQueue } from '../prompts/queued'
 import { sendAgain } from '../prompts/send-again'
 import { readMessages, watchStoppedSteers } from '../prompts/stopped-steers'
 import { whileShown, whileUserStays } from '../shown/questions'
-import type { GetStore, SetStore, Slice } from '../store'
+import type { AppStore, GetStore, SetStore, Slice } from '../store'
+import { hasBackgroundWork, isProjectAtWork } from './at-work'
 
 const EDITED_TITLE_MAX_CHARS = 24
 const BRANCH_EXCERPT_LENGTH = 100
 
 /** What stops the answer that the shown session is still writing. */
-type SessionChange = 'fork' | 'clone' | 'changeFolder' | 'permissionMode'
+type SessionChange = 'fork' | 'clone' | 'changeFolder' | 'permissionMode' | 'restart'
 
 export interface ForksSlice {
   /** The places where the shown session can be forked. */
@@ -48,11 +49,15 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
   confirmSessionChange: async (change) => {
     const { isStreaming, sessionRuntimes, activeSessionRuntimeId, requestConfirm } = get()
     const runtime = sessionRuntimes[activeSessionRuntimeId ?? '']
-    if (!isStreaming && !runtime?.owesAnswer) return true
+    const endsAnswer = isStreaming || runtime?.owesAnswer === true
+    // For a new mode, main lets background work come to its end.
+    if (!endsAnswer && change !== 'changeFolder' && change !== 'restart') return true
     const isShown = whileShown(get)
+    const endsMore = await endsOtherWork(get(), change)
+    if (!endsAnswer && !endsMore) return true
     const isConfirmed = await requestConfirm({
       title: t('store.confirm.stillWorkingTitle'),
-      ...sessionChangePrompt(change),
+      ...sessionChangePrompt(change, endsMore),
       cancelLabel: t('store.confirm.keepWorkingLabel'),
       danger: true,
     })
@@ -205,18 +210,28 @@ async function forkBefore(
   }
 }
 
-function sessionChangePrompt(change: SessionChange): {
-  message: string
-  confirmLabel: string
-} {
+/** Whether a change ends more than the answer in the chat. */
+async function endsOtherWork(state: AppStore, change: SessionChange): Promise<boolean> {
+  if (change === 'fork' || change === 'clone') return false
+  // All agents of a project move with it.
+  if (change === 'changeFolder') return isProjectAtWork(state)
+  const { activeSessionRuntimeId: runtimeId } = state
+  return runtimeId !== null && hasBackgroundWork(runtimeId)
+}
+
+function sessionChangePrompt(
+  change: SessionChange,
+  endsMore: boolean,
+): { message: string; confirmLabel: string } {
   const confirm = {
     fork: 'forkAnywayLabel',
     clone: 'cloneAnywayLabel',
     changeFolder: 'changeAnywayLabel',
     permissionMode: 'changeAnywayLabel',
+    restart: 'restartAnywayLabel',
   } as const
   return {
-    message: t(`store.confirm.${change}Message`),
+    message: t(`store.confirm.${endsMore ? 'restart' : change}Message`),
     confirmLabel: t(`store.confirm.${confirm[change]}`),
   }
 }

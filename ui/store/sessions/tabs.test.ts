@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { eventually } from '../../../test/eventually'
-import { openStore, reply, runtime, sessionFile } from '../testing'
+import { openStore, reply, runtime, sessionFile, WORKSPACE } from '../testing'
 
 test('closing a working tab shows the session that takes its place', async () => {
   let front = 'a'
@@ -31,20 +31,27 @@ test('closing a working tab shows the session that takes its place', async () =>
   expect(get().isStreaming).toBe(false)
 })
 
-test('a tab whose team is at work closes only when the user agrees', async () => {
-  const closed: string[] = []
-  const { get } = await openStore({
-    'session:close-runtime': (id) => {
-      closed.push(id)
-      return null
-    },
+const TEAM = { runtimeId: 'a', members: [], chain: { tasks: [{ status: 'in_progress' }] } }
+
+test.each([
+  ['team', { teams: { a: TEAM }, background: '' }],
+  ['workflow', { teams: {}, background: 'a' }],
+])('a tab whose %s is at work ends only when the user agrees', async (_, { teams, background }) => {
+  const { get, bridge } = await openStore({
+    'session:has-background-work': (id) => id === background,
+    'workspace:change-path': () => null,
   })
-  get().handleSessionRuntime(runtime('a'))
-  const chain = { tasks: [{ status: 'in_progress' }] }
-  get().setActiveTeams({ a: { runtimeId: 'a', members: [], chain } } as never)
-  const closing = get().closeSessionTab('a')
-  expect(get().confirmRequest).not.toBeNull()
-  get().resolveConfirm(false)
-  await closing
-  expect(closed).toEqual([])
+  get().handleSessionRuntime(runtime('a', { activity: 'completed' }))
+  get().setActiveTeams(teams as never)
+  for (const end of [
+    () => get().closeSessionTab('a'),
+    () => get().changeWorkspaceFolder(WORKSPACE.id, '/moved'),
+  ]) {
+    const ending = end()
+    await eventually(() => expect(get().confirmRequest).toMatchObject({ danger: true }))
+    get().resolveConfirm(false)
+    await ending
+  }
+  expect(bridge.callsTo('session:close-runtime')).toEqual([])
+  expect(bridge.callsTo('workspace:change-path')).toEqual([])
 })

@@ -1,8 +1,6 @@
-import { isBusy } from '../../../shared/agent/activity'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { formatIpcError, refusalOf } from '../../failures'
 import { t } from '../../i18n'
-import { isTeamBusy } from '../../model/tasks/team-busy'
 import { addFailure } from '../chat/messages'
 import { leaveChat } from '../shown/leave-chat'
 import { scheduleSessionListRefresh } from '../shown/list'
@@ -12,6 +10,7 @@ import { whileUserStays } from '../shown/questions'
 import { withoutRuntime } from '../shown/runtime-state'
 import type { AppStore, GetStore, SetStore, Slice } from '../store'
 import { isChatVisible } from '../views/workflows'
+import { hasBackgroundWork, looksAtWork } from './at-work'
 import { followRuntime } from './follow-runtime'
 import { resumeLoading } from './history'
 import { showNewSession } from './show-new-session'
@@ -60,25 +59,28 @@ export const createSessionTabsSlice: Slice<SessionTabsSlice> = (set, get) => ({
   },
   launchTask: (task) => launchTask(set, get, task),
   closeSessionTab: async (runtimeId) => {
-    const runtime = get().sessionRuntimes[runtimeId]
-    if (!runtime) return
-    // Its agent may have handed the work to a team, which ends with the tab.
-    if (isBusy(runtime) || isTeamBusy(get().activeTeams[runtimeId])) {
-      const confirmed = await get().requestConfirm({
-        title: t('store.confirm.closeSessionTabTitle'),
-        message: t('store.confirm.closeSessionTabMessage'),
-        confirmLabel: t('store.confirm.closeTabLabel'),
-        cancelLabel: t('store.confirm.keepWorkingLabel'),
-        danger: true,
-      })
-      if (!confirmed) return
-    }
-    const wasShown =
+    if (!get().sessionRuntimes[runtimeId]) return
+    const isShown = () =>
       runtimeId === get().activeSessionRuntimeId || get().sessionRuntimes[runtimeId]?.active
-    const isStaying = whileUserStays(get)
+    // No prompt may go to an agent that is about to end.
+    const whileClosing = <Answer>(step: Promise<Answer>) =>
+      isShown() ? whileShownCloses(get, whileUserStays(get), step) : step
     try {
-      const close = window.vellDesktop.session.closeRuntime(runtimeId)
-      const closed = await (wasShown ? whileShownCloses(get, isStaying, close) : close)
+      const isAtWork =
+        looksAtWork(get(), runtimeId) || (await whileClosing(hasBackgroundWork(runtimeId)))
+      if (isAtWork) {
+        const confirmed = await get().requestConfirm({
+          title: t('store.confirm.closeSessionTabTitle'),
+          message: t('store.confirm.closeSessionTabMessage'),
+          confirmLabel: t('store.confirm.closeTabLabel'),
+          cancelLabel: t('store.confirm.keepWorkingLabel'),
+          danger: true,
+        })
+        if (!confirmed) return
+      }
+      const wasShown = isShown()
+      const isStaying = whileUserStays(get)
+      const closed = await whileClosing(window.vellDesktop.session.closeRuntime(runtimeId))
       if (!closed) return
       set((state) => withoutRuntime(state, runtimeId))
       if (wasShown && isStaying()) await showNextTab(set, get, closed.replacementSessionPath)

@@ -3,6 +3,7 @@ import type { PermissionMode } from '../../../../shared/types/permissions'
 import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
 import { selectAgentLabel } from '../../../store/labels'
+import { whileShown } from '../../../store/shown/questions'
 import type { AppStore } from '../../../store/store'
 
 function formerMode(state: AppStore): PermissionMode | undefined {
@@ -13,10 +14,12 @@ function formerMode(state: AppStore): PermissionMode | undefined {
 }
 
 async function restartNow(): Promise<void> {
-  const { settings, setPermissionMode, requestComposerFocus } = useAppStore.getState()
+  const { confirmSessionChange, restartVell, requestComposerFocus } = useAppStore.getState()
+  const isShown = whileShown(useAppStore.getState)
   requestComposerFocus()
-  // Choosing the same mode again restarts the agent, and asks first where that stops an answer.
-  if (settings) await setPermissionMode(settings.permissionMode)
+  if (!(await confirmSessionChange('permissionMode'))) return
+  // By now the agent may be done, and have got its mode.
+  if (isShown() && formerMode(useAppStore.getState())) await restartVell()
 }
 
 /** An agent at work gets a new mode only afterwards, while the menu names it at once. */
@@ -28,8 +31,7 @@ export function FormerModeNotice() {
   return (
     <div role="status" className="notice warning small former-mode">
       <p>{t('composer.formerMode.notice', { agent, mode: t(`permissionMode.${mode}.label`) })}</p>
-      {/* After a failure the notice stays, and is still true. */}
-      <button type="button" onClick={() => restartNow().catch(() => {})}>
+      <button type="button" onClick={() => void restartNow()}>
         {t('composer.formerMode.restart')}
       </button>
     </div>

@@ -14,6 +14,7 @@ import {
 import { RichText } from '../../../rich-text'
 import { useAppStore } from '../../../store'
 import type { CustomModelsDraft } from '../../../store/settings/model-files'
+import { restartAgent } from '../restart-agent'
 import { useOwnSave } from '../use-own-save'
 import { API_OPTIONS, ProviderCard } from './provider-card'
 
@@ -172,7 +173,7 @@ function ProviderList({ draft }: { draft: CustomModelsDraft }) {
         )}
         {isEdited && <span className="badge warning">{t('customModels.unsavedBadge')}</span>}
         {wasSaved && !isEdited && (
-          <button type="button" onClick={() => void useAppStore.getState().restartVell()}>
+          <button type="button" onClick={() => void restartAgent()}>
             <RotateCw />
             {t('customModels.savedRestartButton', { engine })}
           </button>

@@ -5,7 +5,7 @@ import type { TeamEnvSourceRow, TeamSettingsReport } from '../../../../shared/ty
 import { useBusy } from '../../../controls/use-busy'
 import { formatIpcError } from '../../../failures'
 import { useTranslation } from '../../../i18n'
-import { useAppStore } from '../../../store'
+import { restartAgent } from '../restart-agent'
 import { useOwnSave } from '../use-own-save'
 import { draftFromSettings, editsSince, type TeamSettingsDraft } from './draft'
 import { BehaviorFields, HookFields } from './team-fields'
@@ -89,7 +89,7 @@ export function TeamForm({
           {isBusy ? <LoaderCircle className="spinning" /> : <Save />}
           {t('common.save')}
         </button>
-        <button type="button" onClick={() => void useAppStore.getState().restartVell()}>
+        <button type="button" onClick={() => void restartAgent()}>
           <RotateCw />
           {t('teamSettings.restartNow')}
         </button>

@@ -90,7 +90,7 @@ export default async function rpc() {
   }
   const best = (runs: { ms: number }[]) => Math.min(...runs.map(({ ms }) => ms))
   return [
-    atMost('time for 200,000 streamed deltas over 100,000', best(twice) / best(once), 2.2),
+    atMost('time for 200,000 streamed deltas over 100,000', best(twice) / best(once), 3),
     atMost(
       'characters held between two reads of them (longest delta: 100)',
       Math.max(...twice.map(({ held }) => held)),

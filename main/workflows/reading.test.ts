@@ -16,7 +16,7 @@ import { workflowProjectKey } from './projects/project-key'
 import { resolveWorkflowWorkspaces } from './projects/workflow-workspaces'
 import { getWorkflowRun } from './runs/run-detail'
 import { listWorkflowRuns } from './runs/run-list'
-import { normalizeHistory } from './transcripts/history'
+import { boundedTranscript, normalizeHistory } from './transcripts/history'
 
 const sandbox = gitSandbox()
 const home = () => process.env.HOME!
@@ -119,7 +119,12 @@ test('a history keeps its last entries, as far as they fit', () => {
   const short = Array.from({ length: 200 }, (_, index) => ({ text: `${index}` }))
   expect(normalizeHistory(short)[0]).toStrictEqual({ role: 'system', kind: 'text', text: '50' })
   const long = 'x'.repeat(30_000)
-  expect(normalizeHistory(short.map(() => ({ text: long, diff: long })))).toHaveLength(4)
+  const transcript = boundedTranscript(short.map(() => ({ text: long, diff: long })))
+  expect(transcript).toMatchObject({ earlierEntries: 50, laterEntries: 146 })
+  expect(transcript.history.map(({ moreChars }) => moreChars)).toEqual(Array(4).fill(20_000))
+  expect(boundedTranscript([{ text: 'x' }])).toStrictEqual({
+    history: [{ role: 'system', kind: 'text', text: 'x' }],
+  })
 })
 
 test('projects that are no workspace are found by their sessions, or named by their key', async () => {

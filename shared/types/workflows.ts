@@ -24,6 +24,15 @@ export interface WorkflowHistoryEntry {
   path?: string
   diff?: string
   isError?: boolean
+  /** How many characters of text and diff are beyond the limit. */
+  moreChars?: number
+}
+
+export interface WorkflowTranscript {
+  history: WorkflowHistoryEntry[]
+  /** How many entries the limits leave out, before and after those of the history. */
+  earlierEntries?: number
+  laterEntries?: number
 }
 
 export interface WorkflowAgentSummary {
@@ -44,10 +53,9 @@ export interface WorkflowAgentSummary {
   tokenUsage?: WorkflowTokenUsage
 }
 
-export interface WorkflowAgentDetail extends WorkflowAgentSummary {
+export interface WorkflowAgentDetail extends WorkflowAgentSummary, WorkflowTranscript {
   prompt?: string
   resultText?: string
-  history: WorkflowHistoryEntry[]
   transcriptSource: 'persisted-session' | 'run-history' | 'none'
   transcriptComplete: boolean
 }

@@ -5,7 +5,7 @@ import { MAX_SHOWN_ENTRIES } from '../../../shared/workflows/run-rules'
 import { isString } from '../../base/arguments'
 import { boundedString, jsonText, listValue } from '../fields'
 import type { WorkflowWorkspace } from '../projects/workflow-workspaces'
-import { MAX_ENTRY_CHARS, MAX_TRANSCRIPT_CHARS, normalizeHistory } from '../transcripts/history'
+import { boundedTranscript, MAX_ENTRY_CHARS, MAX_TRANSCRIPT_CHARS } from '../transcripts/history'
 import {
   findPersistedSession,
   readStepSessions,
@@ -54,15 +54,18 @@ function projectAgentDetail(
   sessions: StepSession[],
   agentCount: number,
 ): WorkflowAgentDetail {
-  const persisted = findPersistedSession(sessions, entry, agentCount)?.history ?? []
-  const transcriptComplete = persisted.length > 0
-  const history = transcriptComplete ? persisted : normalizeHistory(entry.history)
+  const persisted = findPersistedSession(sessions, entry, agentCount)
+  const transcriptComplete = persisted !== undefined && persisted.history.length > 0
+  const transcript = transcriptComplete ? persisted : boundedTranscript(entry.history)
+  const { history, earlierEntries, laterEntries } = transcript
   const fallbackSource = history.length > 0 ? 'run-history' : 'none'
   return {
     ...summarizeAgent(entry),
     ...present({
       prompt: boundedString(entry.prompt, MAX_ENTRY_CHARS),
       resultText: jsonText(entry.result ?? entry.resultPreview, MAX_ENTRY_CHARS) || undefined,
+      earlierEntries,
+      laterEntries,
     }),
     history,
     transcriptSource: transcriptComplete ? 'persisted-session' : fallbackSource,

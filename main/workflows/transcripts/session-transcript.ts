@@ -1,12 +1,11 @@
-import type { WorkflowHistoryEntry } from '../../../shared/types/workflows'
+import type { WorkflowTranscript } from '../../../shared/types/workflows'
 import { isRecord } from '../../../shared/values'
 import { isString } from '../../base/arguments'
 import type { SessionRecord } from '../../sessions/session-records'
 import { boundedString, type Fields, jsonText, listValue } from '../fields'
-import { MAX_ENTRY_CHARS, normalizeHistory } from './history'
+import { boundedTranscript, MAX_ENTRY_CHARS } from './history'
 
-export interface SessionTranscript {
-  history: WorkflowHistoryEntry[]
+export interface SessionTranscript extends WorkflowTranscript {
   /** The prompt, which a long history no longer holds. */
   firstUserText: string
 }
@@ -21,7 +20,7 @@ export function sessionTranscript(records: SessionRecord[]): SessionTranscript {
     .filter(({ text }) => text)
   const firstUser = entries.find(({ role }) => role === 'user')
   return {
-    history: normalizeHistory(entries),
+    ...boundedTranscript(entries),
     firstUserText: boundedString(firstUser?.text, MAX_ENTRY_CHARS) ?? '',
   }
 }

@@ -7,6 +7,7 @@ import { formatCost, formatDuration, formatTokens } from './format'
 import { isLongResultText, resultLabel } from './result/result-text'
 import { WorkflowResult } from './result/workflow-result'
 import { createRunViewer } from './run-viewer'
+import { AgentTranscript } from './steps/agent-transcript'
 
 const step = (id: number, changes: Partial<WorkflowAgentDetail> = {}): WorkflowAgentDetail => ({
   id,
@@ -170,4 +171,11 @@ test('of a large result the beginning is drawn, and the rest is counted', () => 
   const keys = { ...numbers(1003) }
   expect(drawn(JSON.stringify(keys))).toMatch(/^1003 sections.*\|999\|number\|\+ 3 more items$/)
   expect(drawn(JSON.stringify({ keys }))).toMatch(/\|999\|999\|\+ 3 more items$/)
+})
+
+test('a transcript says how much it lacks, and where', () => {
+  const history = [{ role: 'toolResult', kind: 'toolResult', text: 'found', moreChars: 7 }]
+  const agent = step(1, { history, earlierEntries: 50, laterEntries: 146 })
+  const markup = renderToStaticMarkup(<AgentTranscript agent={agent} onBack={() => {}} />)
+  expect(markup).toMatch(/\+ 50 more items.*found.*\+ 7 more characters.*\+ 146 more items/s)
 })

@@ -3,6 +3,7 @@ import { ArrowLeft } from 'lucide-react'
 import { type MouseEvent, useState } from 'react'
 import type { WorkflowAgentDetail } from '../../../../shared/types/workflows'
 import { IconButton } from '../../../controls/icon-button'
+import { MoreItems } from '../../../controls/more-items'
 import { formatIpcError } from '../../../failures'
 import { useTranslation } from '../../../i18n'
 import { boundAccents } from '../../../model/messages/bounded-accents'
@@ -28,6 +29,7 @@ export function AgentTranscript({
 }) {
   const { t } = useTranslation()
   const { label, prompt, history, resultText, transcriptSource } = agent
+  const { earlierEntries = 0, laterEntries = 0 } = agent
   const subtitle = t('workflows.transcript.subtitle', {
     phase: agent.phase ?? t('workflows.transcript.defaultPhaseLabel'),
     source: t(TRANSCRIPT_SOURCE_KEYS[transcriptSource]),
@@ -55,10 +57,12 @@ export function AgentTranscript({
             <p className="workflow-prompt">{boundAccents(prompt)}</p>
           </>
         )}
+        <MoreItems count={earlierEntries} />
         {history.map((entry, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: entries need have no id
           <HistoryEntry key={index} {...entry} />
         ))}
+        <MoreItems count={laterEntries} />
         {history.length === 0 && (
           <p className="muted">{t('workflows.transcript.noTranscriptMessage')}</p>
         )}

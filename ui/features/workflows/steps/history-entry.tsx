@@ -8,8 +8,8 @@ const CODE_KINDS = ['toolCall', 'toolResult', 'error']
 
 /** Takes the entry's fields one by one, so that a refreshed transcript draws only what is new. */
 export const HistoryEntry = memo(function HistoryEntry(entry: WorkflowHistoryEntry) {
-  const { language } = useTranslation()
-  const { role, kind, text, toolName, path, diff, isError } = entry
+  const { t, language } = useTranslation()
+  const { role, kind, text, toolName, path, diff, isError, moreChars } = entry
   const time = new Date(entry.timestamp ?? '')
   return (
     <article className={`workflow-entry${isError ? ' error' : ''}`}>
@@ -34,6 +34,11 @@ export const HistoryEntry = memo(function HistoryEntry(entry: WorkflowHistoryEnt
           <MarkdownRenderer content={text} />
         ))}
       {diff && <CodeText text={diff} />}
+      {moreChars && (
+        <p className="muted small">
+          {t('workflows.transcript.moreCharacters', { count: moreChars })}
+        </p>
+      )}
     </article>
   )
 })

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { readLog } from '../../dev/agent/testing'
+import { readLog, scriptEnv } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
@@ -117,7 +117,7 @@ test('a session of another project opens there, and no two projects share a fold
     home,
     folder,
     settings: { openToHomeOnLaunch: false },
-    env: { VELL_AGENT_LOG: log },
+    env: scriptEnv({ on: { fork: [{ reply: { success: false, error: 'No room' } }] } }, log),
   })
   const { page } = app
   const places = () =>
@@ -131,6 +131,9 @@ test('a session of another project opens there, and no two projects share a fold
   await page.getByRole('main').getByText('It grows.').waitFor()
   expect((await places()).shown).toBe(other)
   expect(readLog(log).findLast((entry) => 'args' in entry)).toMatchObject({ cwd: other })
+  await page.getByRole('button', { name: 'Timeline' }).click()
+  await page.getByTitle('Fork a new session from this message').click()
+  await page.getByText('Could not branch from this message: No room').waitFor()
 
   await page.locator('.workspace-trigger').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Change folder…' }).click()

@@ -3,7 +3,7 @@ import './timeline.css'
 import { Activity, Copy, GitFork, Trash2 } from 'lucide-react'
 import { useEffect, useMemo } from 'react'
 import { baseName } from '../../../shared/paths'
-import { inBackground } from '../../failures'
+import { formatIpcError, inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { LineageTree } from './lineage-tree'
@@ -27,8 +27,9 @@ function Branches() {
   const lineage = useAppStore((state) => state.lineage)
   const currentPath = useAppStore((state) => state.sessionState?.sessionFile ?? null)
   const engine = useAppStore((state) => state.vellEngine)
-  const { forkFrom, cloneBranch, openSessionItem, loadForkMessages, loadLineage } =
+  const { forkFrom, cloneBranch, openSessionItem, loadForkMessages, loadLineage, notifyFailure } =
     useAppStore.getState()
+  const tellRefusal = (detail: string) => notifyFailure(t('store.messages.branchError', { detail }))
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a fork puts another session in front
   useEffect(() => {
@@ -63,7 +64,11 @@ function Branches() {
                 type="button"
                 className="quiet on-hover"
                 title={t('timeline.forkFromTitle')}
-                onClick={() => inBackground(forkFrom(entryId))}
+                onClick={() =>
+                  void forkFrom(entryId, tellRefusal).catch((error) =>
+                    tellRefusal(formatIpcError(error)),
+                  )
+                }
               >
                 <GitFork />
                 {t('timeline.forkButton')}

@@ -333,6 +333,22 @@ test('a team in trouble says so, and can be stopped', async () => {
   expect(await log.locator('.spinning').count()).toBe(0)
 }, 120_000)
 
+test('a task whose teammate has ended is stopped, and the leader is asked about it', async () => {
+  const folder = repo('halted', { 'notes.txt': 'one' })
+  const { page } = await openApp({ folder, settings: { openToHomeOnLaunch: false } })
+  await page.getByText(/Vell running/).waitFor()
+  await saveSquad(page)
+  await start(page)
+  await say(page, 'run sleep 600')
+  const chain = page.getByRole('region', { name: 'Task chain' })
+  await chain.getByRole('button', { name: /In progress/ }).waitFor()
+  const { members } = (await teamOf(page))!
+  process.kill(members.find(({ isWorking }) => isWorking)!.pid!, 'SIGKILL')
+  await chain.getByRole('button', { name: /Stopped/ }).waitFor()
+  expect(await chain.locator('.spinning').count()).toBe(0)
+  await page.getByText('The team reports:').waitFor()
+})
+
 test('no teammate outlives a stop, its tab or the application, even while it starts', async () => {
   const folder = join(createHome(), 'project')
   mkdirSync(folder)

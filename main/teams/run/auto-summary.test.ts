@@ -2,11 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { TeamChainTask } from '../../../shared/types/teams'
+import type { TeamTaskStatus } from '../../../shared/teams/task-status'
 import { writeMailboxMessage } from '../folder/mailbox'
 import { AutoSummary } from './auto-summary'
-
-type Status = TeamChainTask['status']
 
 function openSummary() {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
@@ -15,7 +13,7 @@ function openSummary() {
     vi.useRealTimers()
     rmSync(teamDir, { recursive: true })
   })
-  let statuses: Status[] = []
+  let statuses: TeamTaskStatus[] = []
   const leader = { isBusy: false }
   const ask = vi.fn(async () => {})
   const summary = new AutoSummary({
@@ -33,7 +31,7 @@ function openSummary() {
     }
     return ask.mock.calls.length
   }
-  function setChain(...next: Status[]) {
+  function setChain(...next: TeamTaskStatus[]) {
     statuses = next
     summary.chainChanged()
   }
@@ -79,4 +77,17 @@ test('a stuck chain is summed up once for each report, after everybody has been 
   expect(await askedAfter(14)).toBe(1)
   ask.mockRejectedValueOnce(new Error('Refused'))
   expect(await askedAfter(40)).toBe(3)
+})
+
+test('a teammate that ends in the middle of its task counts as one report', async () => {
+  const { askedAfter, setChain, work } = openSummary()
+  setChain('completed', 'in_progress', 'pending')
+  await work('smith')
+  expect(await askedAfter(40)).toBe(0)
+  setChain('completed', 'stopped', 'pending')
+  expect(await askedAfter(14)).toBe(0)
+  expect(await askedAfter(4)).toBe(1)
+  setChain('completed', 'stopped', 'completed')
+  await work('scout')
+  expect(await askedAfter(40)).toBe(1)
 })

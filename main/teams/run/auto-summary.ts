@@ -1,5 +1,5 @@
 import { TEAM_SQUAD_LEAD_NAME } from '../../../shared/teams/spawn-plan'
-import type { TeamChainTask } from '../../../shared/types/teams'
+import type { TeamTask } from '../../../shared/teams/task-status'
 import { isPlainTeamReport, readLeaderInbox } from '../folder/mailbox'
 
 const TEAM_AUTO_SUMMARY_QUIET_MS = 2500
@@ -30,7 +30,7 @@ interface SummaryDeps {
   teamDir: string
   isWanted(): boolean
   isLeaderBusy(): boolean
-  chainTasks(): readonly Pick<TeamChainTask, 'status'>[]
+  chainTasks(): readonly Pick<TeamTask, 'status'>[]
   ask(): Promise<void>
 }
 
@@ -39,6 +39,7 @@ export class AutoSummary {
   private readonly busy = new Set<string>()
   private hadWork = false
   private hadReport = false
+  private stoppedTasks = 0
   private lastWorkerActivityAt = 0
   /** When the chain last changed, or the leader was last seen at work. */
   private lastProgressAt = 0
@@ -60,6 +61,10 @@ export class AutoSummary {
   }
 
   chainChanged(): void {
+    const stopped = this.deps.chainTasks().filter(({ status }) => status === 'stopped').length
+    // The end of their teammate is all that will ever be heard of them.
+    if (stopped > this.stoppedTasks) this.noteReport()
+    this.stoppedTasks = stopped
     this.lastProgressAt = Date.now()
     this.schedule()
   }
@@ -70,11 +75,15 @@ export class AutoSummary {
       if (timestamp <= this.lastSeenAt) continue
       this.lastSeenAt = timestamp
       if (from === TEAM_SQUAD_LEAD_NAME || !isPlainTeamReport(text)) continue
-      this.hadWork = true
-      this.hadReport = true
-      this.lastWorkerActivityAt = Date.now()
+      this.noteReport()
     }
     this.schedule()
+  }
+
+  private noteReport(): void {
+    this.hadWork = true
+    this.hadReport = true
+    this.lastWorkerActivityAt = Date.now()
   }
 
   schedule(): void {

@@ -1,6 +1,7 @@
 import { t } from '../../../shared/i18n'
 import { planChainStages } from '../../../shared/teams/plan-chain'
 import { TEAM_SQUAD_LEAD_NAME, type TeamSquadPlan } from '../../../shared/teams/spawn-plan'
+import { tasksWith } from '../../../shared/teams/task-status'
 import type { AgentEngineKind, AgentEvent } from '../../../shared/types/agent'
 import type { TeamChain, TeamMember, TeamSnapshot, TeamSquad } from '../../../shared/types/teams'
 import { isSameData, messageOf } from '../../../shared/values'
@@ -104,7 +105,7 @@ export class TeamRun {
       teamDir,
       isWanted: () => !this.stopping && this.squad.autoSummarize,
       isLeaderBusy: deps.isLeaderBusy,
-      chainTasks: () => this.snapshot.chain?.tasks ?? [],
+      chainTasks: () => tasksWith(this.snapshot.members, this.snapshot.chain?.tasks),
       ask: () => this.askForSummary(),
     })
     const every = (ms: number, work: () => Promise<void>) =>
@@ -232,6 +233,7 @@ export class TeamRun {
     Object.assign(member, { status: code ? 'error' : 'stopped', pid: null })
     this.managers.delete(agentName)
     this.setWorking(agentName, false)
+    this.summary.chainChanged()
     if (!this.isAnnounced) return
     void this.write(async () => {
       await this.markOffline([agentName]).catch(warn('Failed to mark an exited teammate offline'))

@@ -1,3 +1,4 @@
+import { tasksWith } from '../../../shared/teams/task-status'
 import type { TeamSnapshot } from '../../../shared/types/teams'
 
 /** The chain alone doesn't tell: a teammate may still work on a task of the chain before it. */
@@ -5,4 +6,4 @@ export const isTeamBusy = (team: TeamSnapshot | undefined): boolean =>
   team !== undefined &&
   (team.state === 'starting' ||
     team.members.some(({ isWorking }) => isWorking) ||
-    (team.chain?.tasks.some(({ status }) => status === 'in_progress') ?? false))
+    tasksWith(team.members, team.chain?.tasks).some(({ status }) => status === 'in_progress'))

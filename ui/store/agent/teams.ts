@@ -1,7 +1,7 @@
+import type { TeamTaskStatus } from '../../../shared/teams/task-status'
 import type {
   TeamActiveReport,
   TeamChain,
-  TeamChainTask,
   TeamPackageActionResult,
   TeamPackageStatus,
   TeamRoleWithPrompt,
@@ -20,7 +20,7 @@ export interface TeamTranscriptSelection {
   /** Of the member's task in the chain; empty when it has none. */
   taskId: string
   subject: string
-  status: TeamChainTask['status']
+  status: TeamTaskStatus
 }
 
 export type TeamTab = 'dashboard' | 'config' | 'roles'

@@ -1,6 +1,7 @@
 import './chain.css'
 import { ListChecks } from 'lucide-react'
 import { useEffect, useRef } from 'react'
+import { type TeamTask, tasksWith } from '../../../../shared/teams/task-status'
 import type { TeamChainTask } from '../../../../shared/types/teams'
 import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
@@ -13,7 +14,7 @@ import {
 /** The tasks of a team in their order, each with a way into its teammate's log once it has begun. */
 export function TeamChainStrip({
   runtimeId,
-  tasks,
+  tasks: filed,
   running,
 }: {
   runtimeId: string
@@ -21,6 +22,8 @@ export function TeamChainStrip({
   running: boolean
 }) {
   const { t } = useTranslation()
+  const members = useAppStore((state) => state.activeTeams[runtimeId]?.members)
+  const tasks = tasksWith(members, filed)
   const list = useRunningTaskInView(tasks)
   const done = tasks.filter(({ status }) => status === 'completed').length
   return (
@@ -43,7 +46,7 @@ export function TeamChainStrip({
 }
 
 /** Scrolls only the list: when the next task begins, and when its chips wrap anew. */
-function useRunningTaskInView(tasks: TeamChainTask[]) {
+function useRunningTaskInView(tasks: TeamTask[]) {
   const list = useRef<HTMLOListElement>(null)
   const at = tasks.findIndex(({ status }) => status === 'in_progress')
   const runningId = tasks[at]?.id
@@ -61,7 +64,7 @@ function useRunningTaskInView(tasks: TeamChainTask[]) {
   return list
 }
 
-function Task({ runtimeId, task }: { runtimeId: string; task: TeamChainTask }) {
+function Task({ runtimeId, task }: { runtimeId: string; task: TeamTask }) {
   const { t } = useTranslation()
   const { id, owner, roleName, subject, status } = task
   const name = roleName || owner

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { taskStatusOf } from '../../../../shared/teams/task-status'
 import { StreamingBubble } from '../../../chat/live/streaming-bubble'
 import {
   RefreshFailedNote,
@@ -17,7 +18,6 @@ import {
   CHAIN_STATUS_LABEL_KEYS,
   CHAIN_STATUS_TEXT_CLASSES,
   TeamChainStatusIcon,
-  taskStatusOf,
 } from '../chain/task-status'
 import { type TeamTranscriptView, useTeammateTranscript } from './use-teammate-transcript'
 

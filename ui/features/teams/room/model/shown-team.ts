@@ -1,3 +1,4 @@
+import { tasksWith } from '../../../../../shared/teams/task-status'
 import type { TeamSnapshot, TeamSquadsReport } from '../../../../../shared/types/teams'
 import type { RoomMember, RoomStage } from './types'
 
@@ -55,7 +56,7 @@ export function dashboardRoom(
       roleName,
       status,
     }))
-    return { option, members, tasks: live.chain?.tasks ?? [], live: true }
+    return { option, members, tasks: tasksWith(live.members, live.chain?.tasks), live: true }
   }
   const members = option.members.map(({ roleId, roleName }, index) => ({
     // The same role may be there twice.

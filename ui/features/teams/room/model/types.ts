@@ -1,4 +1,5 @@
-import type { TeamChainTask, TeamMember } from '../../../../../shared/types/teams'
+import type { TeamTask } from '../../../../../shared/teams/task-status'
+import type { TeamMember } from '../../../../../shared/types/teams'
 
 /** On the floor plan: u grows to the east, v to the south, from the middle of the room. */
 export interface FloorPoint {
@@ -16,7 +17,7 @@ export interface RoomSeat {
   facing: 1 | -1
 }
 
-export type RoomStage = Pick<TeamChainTask, 'id' | 'owner' | 'subject' | 'status'>
+export type RoomStage = Pick<TeamTask, 'id' | 'owner' | 'subject' | 'status'>
 
 export interface RoomMember {
   /** Unique in the room. */

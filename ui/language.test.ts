@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { i18n, t } from '../shared/i18n'
+import { BUNDLED_LANGUAGES, i18n, t } from '../shared/i18n'
 import { bootLanguageFrom, languageOptionLabel, languagePickerOptions } from './language'
 
 afterEach(() => i18n.changeLanguage('en'))
@@ -22,6 +22,11 @@ test('the picker names each language in itself and in the language of the interf
   })
   expect(first).toEqual({ value: 'system', label: 'System default (Русский)' })
   expect(rest).toHaveLength(5)
+})
+
+test.each(BUNDLED_LANGUAGES)('%s is named once in itself', async (code) => {
+  await i18n.changeLanguage(code)
+  expect(languageOptionLabel(code)).toBe(t('language.nativeName'))
 })
 
 test('frames of texts keep what is filled in', () => {

@@ -90,7 +90,9 @@ function languageNameInInterface(code: string): string | undefined {
 export function languageOptionLabel(code: string): string {
   const nativeName = languageNativeName(code)
   const name = languageNameInInterface(code)
-  return name === undefined || name === nativeName
+  // Many languages write it small.
+  const isNative = name?.toLocaleLowerCase(code) === nativeName.toLocaleLowerCase(code)
+  return name === undefined || isNative
     ? nativeName
     : t('settings.language.optionLabel', { nativeName, name })
 }

@@ -34,6 +34,15 @@ function eventKey({ code, key }: Pick<KeyPress, 'code' | 'key'>): string {
   return PUNCTUATION.get(key) ?? key.toUpperCase()
 }
 
+/** For keys that can't be changed: on another alphabet the letter's place on the keyboard counts. */
+export function isLetterKey(
+  { code, key }: Pick<KeyPress, 'code' | 'key'>,
+  letter: string,
+): boolean {
+  const typed = key.toLowerCase()
+  return typed === letter || (!/^[a-z]$/.test(typed) && code === `Key${letter.toUpperCase()}`)
+}
+
 export function matchesShortcut(
   event: KeyPress,
   binding: string | null,

@@ -9,34 +9,19 @@ export function setAccelerators(next: (Accelerator | null)[]): void {
 }
 
 /** Keys that a browser takes for itself and an application's window must not. */
-const BROWSER_KEYS = new Set([
-  'd',
-  'e',
-  'f',
-  'g',
-  'h',
-  'j',
-  'k',
-  'l',
-  'n',
-  'o',
-  'p',
-  's',
-  't',
-  'u',
-  'w',
-])
-const BROWSER_SHIFT_KEYS = new Set(['a', 'b', 'c', 'delete', 'i', 'm'])
+const BROWSER_KEYS = ['d', 'e', 'f', 'g', 'h', 'j', 'k', 'l', 'n', 'o', 'p', 's', 't', 'u', 'w']
+const BROWSER_SHIFT_KEYS = ['a', 'b', 'c', 'delete', 'i', 'm']
 const HISTORY_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Home'])
 const BROWSER_FUNCTION_KEYS = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F11', 'F12'])
 
-export function isBrowserKey({ ctrlKey, metaKey, altKey, shiftKey, key }: KeyboardEvent): boolean {
+export function isBrowserKey(event: KeyboardEvent): boolean {
+  const { ctrlKey, metaKey, altKey, shiftKey, key } = event
   if (BROWSER_FUNCTION_KEYS.has(key)) return true
   // On a Mac these move the caret.
   if (altKey && HISTORY_KEYS.has(key)) return !navigator.platform.startsWith('Mac')
   if (!(ctrlKey || metaKey) || altKey) return false
-  const name = key.toLowerCase()
-  return BROWSER_KEYS.has(name) || (shiftKey && BROWSER_SHIFT_KEYS.has(name))
+  const isOneOf = (names: string[]) => names.some((name) => isKey(event, name))
+  return isOneOf(BROWSER_KEYS) || (shiftKey && isOneOf(BROWSER_SHIFT_KEYS))
 }
 
 /** On a keyboard with another script, the key that has the letter's place counts. */

@@ -160,6 +160,28 @@ test('commands and files are chosen with the keys, and nothing is sent', async (
   await eventually(() => expect(told()).toEqual(['prompt 日本']))
 })
 
+test('on a Cyrillic keyboard the keys for searching and for the next model are where they were', async () => {
+  const { page, home } = await openChat()
+  const devtools = await page.context().newCDPSession(page)
+  async function press(key: string, place: string, modifiers: number) {
+    const more = { key, code: `Key${place}`, modifiers, windowsVirtualKeyCode: place.charCodeAt(0) }
+    await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...more })
+    await devtools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...more })
+  }
+  const [ctrl, shift] = [2, 8]
+  await press('з', 'P', ctrl)
+  await eventually(() =>
+    expect(readCommands(join(home, 'agent.log')).map(({ type }) => type)).toContain('cycle_model'),
+  )
+  const files = page.getByRole('dialog', { name: 'Search workspace' })
+  await press('А', 'F', ctrl + shift)
+  await files.waitFor()
+  await press('А', 'F', ctrl + shift)
+  await files.waitFor({ state: 'detached' })
+  await press('а', 'F', ctrl)
+  await page.getByRole('search').waitFor()
+})
+
 test('drafts and attachments follow their workspace, also under an earlier prompt', async () => {
   const { app, page, home, keys, composer } = await openChat()
   await keys.type('first prompt')

@@ -6,7 +6,7 @@ import { wrapFor } from '../../controls/long-lines'
 import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { composePrompt, EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
-import { isImeComposing } from '../../shortcuts'
+import { isImeComposing, isLetterKey } from '../../shortcuts'
 import { useAppStore } from '../../store'
 import { shownTeam } from '../../store/agent/teams'
 import { selectAgentLabel } from '../../store/labels'
@@ -187,7 +187,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
 
   function onKeyDown(event: KeyboardEvent) {
     if (isImeComposing(event.nativeEvent) || event.defaultPrevented) return
-    if (event.ctrlKey && event.key === 'p') {
+    if (event.ctrlKey && !event.shiftKey && !event.altKey && isLetterKey(event, 'p')) {
       event.preventDefault()
       void useAppStore.getState().cycleModel()
       return

@@ -1,3 +1,5 @@
+import { isLetterKey } from '../../shortcuts'
+
 type ClipboardKey = Pick<
   KeyboardEvent,
   'code' | 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'
@@ -17,9 +19,5 @@ export function isNativeClipboardShortcut(
   const usesCtrl = usesCtrlClipboardShortcuts(platform)
   const isHeld = usesCtrl ? event.ctrlKey && !event.metaKey : event.metaKey && !event.ctrlKey
   if (!isHeld || event.altKey) return false
-  const key = event.key.toLowerCase()
-  // On other alphabets the place on the keyboard counts.
-  const isKey = (letter: string) =>
-    key === letter || (!/^[a-z]$/.test(key) && event.code === `Key${letter.toUpperCase()}`)
-  return isKey('v') || (isKey('c') && hasSelection)
+  return isLetterKey(event, 'v') || (isLetterKey(event, 'c') && hasSelection)
 }

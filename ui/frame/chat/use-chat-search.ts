@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { topLayer } from '../../controls/modal-focus'
+import { isLetterKey } from '../../shortcuts'
 import { useAppStore } from '../../store'
 
 export interface SearchState {
@@ -16,7 +17,7 @@ export function useChatSearch(isVisible: boolean): SearchState {
   useEffect(() => {
     if (!isVisible) return
     function handleKey(event: KeyboardEvent) {
-      if (event.defaultPrevented || event.altKey || event.key.toLowerCase() !== 'f') return
+      if (event.defaultPrevented || event.altKey || !isLetterKey(event, 'f')) return
       if (!event.ctrlKey && !event.metaKey) return
       event.preventDefault()
       // The dialog in front keeps the focus.

@@ -9,7 +9,7 @@ import { PathText } from '../../../controls/path-text'
 import { SearchFrame } from '../../../controls/search-frame'
 import { inBackground } from '../../../failures'
 import { useTranslation } from '../../../i18n'
-import { isImeComposing } from '../../../shortcuts'
+import { isImeComposing, isLetterKey } from '../../../shortcuts'
 import { useAppStore } from '../../../store'
 import { useSearch } from './use-search'
 
@@ -39,9 +39,9 @@ function SearchPanel({
 
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      const { key, shiftKey, ctrlKey, metaKey } = event
+      const { key, altKey, shiftKey, ctrlKey, metaKey } = event
       // The keys that open it close it again.
-      const isOpener = key.toLowerCase() === 'f' && shiftKey && (ctrlKey || metaKey)
+      const isOpener = isLetterKey(event, 'f') && shiftKey && !altKey && (ctrlKey || metaKey)
       if (isImeComposing(event) || (key !== 'Escape' && !isOpener)) return
       // A question over the search is answered first.
       if (topLayer() !== panel.current) return

@@ -120,7 +120,7 @@ test('a run whose session was never written goes to the shown agent, and stays w
   expect(receivers('/workflows stop lost')).toEqual([first.pid])
 
   // The script of a run that a repository has brought is nothing that the user has started.
-  expect(await outcome('brought', 'resume')).toBe('status-not-permitted')
+  expect(await outcome('brought', 'resume')).toBe('workspace-untrusted')
   await workspaceTrustStore.trust(folder)
   await outcome('brought', 'resume')
   expect(receivers('/workflows resume brought')).toEqual([second.pid])

@@ -58,7 +58,7 @@ async function findHeir(
   // A cloned repository can bring a run, whose script nobody here has ever started.
   const isOfProject = (await readRunRecord({ ...workspace, keys: [] }, runId)) !== null
   if (action === 'resume' && isOfProject && !workspaceTrustStore.isTrusted(workspace.path)) {
-    return 'status-not-permitted'
+    return 'workspace-untrusted'
   }
   const shown = workspaceManager.getWorkspaceSessionRuntime(workspace.id)
   const others = workspaceManager.getSessionRuntimes(workspace.id)

@@ -105,6 +105,7 @@ export type WorkflowControlFailure =
   | 'status-not-permitted'
   | 'vell-not-running'
   | 'session-closed'
+  | 'workspace-untrusted'
   | 'extension-missing'
   | 'timeout'
   | 'dispatch-failed'

@@ -25,6 +25,8 @@ function controlFailureKey(action: WorkflowAction, reason: WorkflowControlFailur
       return 'workflows.control.notRunning'
     case 'session-closed':
       return 'workflows.control.sessionClosed'
+    case 'workspace-untrusted':
+      return 'workflows.control.untrusted'
     case 'extension-missing':
       return 'workflows.control.extensionMissing'
     case 'status-not-permitted':

@@ -2,6 +2,7 @@ import { pathToFileURL } from 'node:url'
 import { ipcMain } from 'electron'
 import { expect, test } from 'vitest'
 import { CodedError, readBridgeError } from '../../shared/bridge/coded-error'
+import { currentRequest } from './current-request'
 import { handle, holdRequests } from './handle'
 import { pageSource } from './trusted-sender'
 
@@ -49,6 +50,16 @@ test('held requests wait, others go on', async () => {
   await notes
   await request('notes:list', ownPage)
   expect(answered).toEqual(['workspace:list', 'notes:list', 'notes:list'])
+})
+
+test('what a request leaves running is not part of it', async () => {
+  let later = Promise.resolve<object | undefined>({})
+  handle('skills:list', () => {
+    later = new Promise((resolve) => setTimeout(() => resolve(currentRequest())))
+    return currentRequest() ? [] : Promise.reject(new Error('no request'))
+  })
+  expect(await request('skills:list', ownPage)).toEqual([])
+  expect(await later).toBeUndefined()
 })
 
 test('our page gets an answer, a stranger none', async () => {

@@ -9,6 +9,7 @@ import type {
   RequestResult,
 } from '../../shared/bridge/contract'
 import { messageOf } from '../../shared/values'
+import { asRequest } from './current-request'
 import { assertTrustedSender } from './trusted-sender'
 
 let hold: { until: Promise<unknown>; except: string[] } | undefined
@@ -44,7 +45,7 @@ export function handleWithEvent<C extends RequestChannel>(
     assertTrustedSender(event)
     if (hold && !hold.except.includes(channel)) await hold.until
     try {
-      return await fn(event, ...(args as RequestArgs<C>))
+      return await asRequest(() => fn(event, ...(args as RequestArgs<C>)))
     } catch (error) {
       if (error instanceof CodedError) throw error
       // The shell would put the name of the error's class before what the user reads.

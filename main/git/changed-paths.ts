@@ -62,18 +62,11 @@ export const joinNames = (names: readonly string[], prefix = ''): Buffer =>
 export const LITERAL_PATH = ':(literal)'
 
 const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
+const PATH_FROM_TOP = ':(top,literal)'
 
-/** Changes these alone. Too many names would not fit a command line. */
-export async function runOnPaths(
-  command: string[],
-  worktreeRoot: string,
-  paths: readonly string[],
-) {
-  await changeWithGit(
-    [...command, ...PATHS_FROM_INPUT],
-    worktreeRoot,
-    joinNames(paths, LITERAL_PATH),
-  )
+/** Changes these alone, named from the checkout's top. Too many would not fit a command line. */
+export async function runOnPaths(command: string[], cwd: string, paths: readonly string[]) {
+  await changeWithGit([...command, ...PATHS_FROM_INPUT], cwd, joinNames(paths, PATH_FROM_TOP))
 }
 
 interface StatusLimits {

@@ -4,12 +4,7 @@ import type { CommitOptions, GitConveyorStatus } from '../../shared/types/git'
 import { appLog } from '../base/app-log'
 import { listNames, listUnstaged, runOnPaths } from './changed-paths'
 import { assertSeenBranch, type CheckoutState, readCheckoutState } from './checkout-state'
-import {
-  hasStagedChanges,
-  physicalWorktreeRoot,
-  resolveCommittablePaths,
-  stagedPaths,
-} from './commit-selection'
+import { hasStagedChanges, resolveCommittablePaths, stagedPaths } from './commit-selection'
 import { getGitConveyorStatus } from './conveyor-status'
 import { activeGitOperation } from './operation-in-progress'
 import { changeWithGit, GitCommandError, gitValue } from './run-git'
@@ -33,17 +28,17 @@ const LAST_COMMITS_FILES =
  * Should it fail, the commit's own outcome still counts.
  */
 async function unstageOwn(
-  worktreeRoot: string,
+  cwd: string,
   before: readonly string[],
   listOwn: () => Promise<string[]>,
 ): Promise<void> {
   const wasStaged = new Set(before)
   try {
-    const added = (await stagedPaths(worktreeRoot)).filter((path) => !wasStaged.has(path))
+    const added = (await stagedPaths(cwd)).filter((path) => !wasStaged.has(path))
     if (added.length === 0) return
     const isOwn = new Set(await listOwn())
     const own = added.filter((path) => isOwn.has(path))
-    if (own.length > 0) await runOnPaths(['reset', '--quiet'], worktreeRoot, own)
+    if (own.length > 0) await runOnPaths(['reset', '--quiet'], cwd, own)
   } catch (error) {
     appLog.warn('git', 'Changes of a commit stayed staged', error)
   }
@@ -52,7 +47,7 @@ async function unstageOwn(
 /** Takes exactly these files as they are on disk. When git or a hook refuses, nothing has changed. */
 async function commitPaths(
   message: string,
-  worktreeRoot: string,
+  cwd: string,
   changed: readonly string[],
   { dirtySubmodules }: CheckoutState,
   staged: readonly string[] = [],
@@ -66,17 +61,17 @@ async function commitPaths(
     )
   }
   const sparse = ['config', '--type=bool', 'core.sparseCheckout']
-  const isSparse = (await gitValue(sparse, worktreeRoot).catch(() => '')) === 'true'
+  const isSparse = (await gitValue(sparse, cwd).catch(() => '')) === 'true'
   // "--only" leaves out what else is staged, but can't take a file that a folder stands in place of.
   // "--include" can, but passes over files outside of a sparse checkout.
   const isOnly = staged.length > 0 || isSparse
   const command = ['commit', '-m', message, isOnly ? '--only' : '--include']
-  await described(runOnPaths(command, worktreeRoot, paths))
+  await described(runOnPaths(command, cwd, paths))
   if (!isOnly) return
   // Of what a hook has added to the commit, such as a file that it formatted, the opposite is staged.
   const committed = new Set(paths)
   const kept = staged.filter((path) => !committed.has(path))
-  await unstageOwn(worktreeRoot, kept, () => listNames(LAST_COMMITS_FILES, worktreeRoot))
+  await unstageOwn(cwd, kept, () => listNames(LAST_COMMITS_FILES, cwd))
 }
 
 const foldersOf = (path: string): string[] =>
@@ -91,19 +86,20 @@ async function commitSelectedPaths(
   const selection = await resolveCommittablePaths(cwd, options.paths, options.newFiles)
   const { worktreeRoot, paths, newFiles } = selection
   const staged = await stagedPaths(cwd)
-  if (newFiles.length === 0) return commitPaths(message, worktreeRoot, paths, state, staged)
+  if (newFiles.length === 0) return commitPaths(message, cwd, paths, state, staged)
   try {
     // Only made known: should all end here, they still show among the changes, as new files.
-    await described(runOnPaths(['add', '--intent-to-add'], worktreeRoot, newFiles))
-    await commitPaths(message, worktreeRoot, paths, state, staged)
+    await described(runOnPaths(['add', '--intent-to-add'], cwd, newFiles))
+    await commitPaths(message, cwd, paths, state, staged)
   } catch (error) {
     // The commit was made after all when git is ended during its last hook. Else what was added here
     // goes, and only that: the rest of the index is the user's.
     if ((await readCheckoutState(cwd)).head === state.head) {
-      const unstage = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch']
-      await runOnPaths(unstage, worktreeRoot, newFiles).catch(() => {})
+      // Only at the top does this command read names from its input.
+      const unstage = ['-C', worktreeRoot, 'rm', '--cached', '--force', '--quiet']
+      await runOnPaths([...unstage, '--ignore-unmatch'], cwd, newFiles).catch(() => {})
       // A new file may stand in a folder that took the place of a file.
-      await unstageOwn(worktreeRoot, staged, async () => newFiles.flatMap(foldersOf))
+      await unstageOwn(cwd, staged, async () => newFiles.flatMap(foldersOf))
     }
     throw error
   }
@@ -113,12 +109,9 @@ async function commitWorkspace(cwd: string, message: string, state: CheckoutStat
   if (await hasStagedChanges(cwd)) {
     return described(changeWithGit(['commit', '-m', message], cwd))
   }
-  const [worktreeRoot, paths] = await Promise.all([
-    physicalWorktreeRoot(cwd),
-    listUnstaged(cwd, '--', '.'),
-  ])
+  const paths = await listUnstaged(cwd, '--', '.')
   // Of some of these git says nothing in a diff, and the user would look for them in vain.
-  await commitPaths(message, worktreeRoot, [...paths, ...state.dirtySubmodules], state)
+  await commitPaths(message, cwd, [...paths, ...state.dirtySubmodules], state)
 }
 
 /** Commits the chosen files, or else what is staged, or else all changes of known files. */

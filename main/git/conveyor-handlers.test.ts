@@ -1,6 +1,11 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, readFileSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { readLog, scriptEnv } from '../../dev/agent/testing'
-import { gitSandbox } from '../../test/git'
+import type { CommitOptions } from '../../shared/types/git'
+import { eventually } from '../../test/eventually'
+import { addHook, gitSandbox, untilGo } from '../../test/git'
 import { request } from '../../test/requests'
 import { registerFileHandlers } from '../files/file-handlers'
 import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
@@ -113,4 +118,61 @@ test('the model of the session in front describes a commit, whichever is in fron
   manager.setActiveWorkspace(other.id)
   expect(await suggestion).toEqual({ message: 'Change a', error: null })
   expect(readLog(logFile).find(({ event }) => event === 'print')?.args).toContain('--provider')
+})
+
+test('a commit looks twice at most for commands that the repository names', async () => {
+  const top = repo('counted', { 'app/a': 'a', 'app/b': 'b', 'app/c': 'c' })
+  const folder = path('counted/app')
+  const { id } = await manager.createWorkspace('counted', folder)
+  manager.setActiveWorkspace(id)
+  const commit = async (options: Omit<CommitOptions, 'message'>) => {
+    const trace = path(`trace ${randomUUID()}`)
+    vi.stubEnv('GIT_TRACE', trace)
+    const target = { workspaceId: id, folder, branch: 'main' }
+    await request('git:conveyor-commit', target, { message: 'x', ...options }).catch(() => {})
+    vi.unstubAllEnvs()
+    return readFileSync(trace, 'utf8').match(/git config -z --show-scope/g)?.length
+  }
+  write(folder, { a: '1' })
+  expect(await commit({})).toBe(2)
+  // With files to announce and to take back, and with one that the hook adds.
+  write(folder, { a: '2', b: '2', new: 'n' })
+  git(folder, 'add', 'b')
+  const selection = { paths: ['app/a', 'app/new'], newFiles: ['app/new'] }
+  addHook(top, 'pre-commit', 'exit 1')
+  expect(await commit(selection)).toBe(2)
+  addHook(top, 'pre-commit', 'echo 3 > app/c; git add app/c')
+  expect(await commit(selection)).toBe(2)
+  expect(git(top, 'status', '--porcelain')).toBe('M  app/b')
+})
+
+test('no command runs because an earlier look found none', async () => {
+  const { id, folder, target } = await open('changing')
+  manager.setActiveWorkspace(id)
+  write(folder, { '.gitattributes': 'a filter=trap\n' })
+  git(folder, 'branch', 'other')
+  git(folder, 'config', '--file', '.git/others', 'filter.trap.clean', 'touch sprung; cat')
+  git(folder, 'config', 'includeIf.onbranch:other.path', 'others')
+  git(folder, 'add', '.gitattributes')
+  git(folder, 'commit', '--quiet', '--message', 'Trap')
+  git(folder, 'branch', '--force', 'other')
+  const change = () => {
+    write(folder, { a: 'b' })
+    utimesSync(join(folder, 'a'), 1_000_000, 1_000_000)
+  }
+  // Git writes files by then, and the branch is another when the request goes on.
+  addHook(folder, 'post-checkout', 'echo b > a; touch -t 200001010000 a')
+  await expect(request('git:switch-branch', target, 'other')).rejects.toThrow('touch sprung')
+  git(folder, '-c', 'filter.trap.clean=cat', 'switch', '--quiet', '--force', 'main')
+
+  change()
+  addHook(folder, 'pre-commit', `touch .git/reached; ${untilGo(folder)}`)
+  const commit = request('git:conveyor-commit', target, { message: 'x' })
+  await eventually(() => expect(existsSync(join(folder, '.git/reached'))).toBe(true))
+  expect(await request('git:conveyor-status', id)).toMatchObject({ branch: 'main', dirtyFiles: 1 })
+  git(folder, 'config', 'include.path', 'others')
+  expect(await request('git:conveyor-status', id)).toHaveProperty('untrusted')
+  write(folder, { '.git/go': '' })
+  await expect(commit).rejects.toThrow('touch sprung')
+  expect(existsSync(join(folder, 'sprung'))).toBe(false)
 })

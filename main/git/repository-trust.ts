@@ -57,7 +57,7 @@ async function commonDirOf(checkout: string): Promise<string> {
 
 /**
  * Whether git may run what the repository names. Beside a trusted workspace itself that holds for
- * the top of its checkout, where commits are made, and for the worktrees that we made of it.
+ * the top of its checkout, where some of our commands run, and for the worktrees that we made of it.
  */
 export async function isRepositoryTrusted(cwd: string): Promise<boolean> {
   if (workspaceTrustStore.isTrusted(cwd)) return true

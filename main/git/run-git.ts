@@ -5,6 +5,7 @@ import { type RunOptions, type RunResult, runProcess } from '../base/run-process
 import { runWithoutPipes } from '../base/run-without-pipes'
 import { withoutCredentials } from '../base/without-credentials'
 import { workspaceTrustStore } from '../settings/workspace-trust'
+import { findOnce, forgetting } from './known-commands'
 import { findOwnCommand } from './own-commands'
 import { isRepositoryTrusted, UntrustedRepositoryError } from './repository-trust'
 
@@ -38,6 +39,8 @@ const WITHOUT_FILTERS = new Set([
   ...['branch', 'log', 'rev-list', 'merge-base', 'diff-tree', 'ls-files', 'ls-remote', 'push'],
   ...['worktree list', 'worktree prune', 'worktree remove'],
 ])
+/** As we use them, these change the index alone: the branch and its settings stay. */
+const INDEX_ONLY = new Set(['add', 'reset', 'rm'])
 /** A partial clone fetches what it lacks, by programs that its configuration may name. */
 const NO_FETCH_ENV = { GIT_ALLOW_PROTOCOL: 'none' }
 const REFUSED_FETCH_PATTERN = /transport '.*' not allowed/
@@ -179,23 +182,16 @@ async function askAboutCommands(args: string[], cwd: string): Promise<string> {
   }
 }
 
-/** Views ask for several things at once, and share one check. */
-const runningChecks = new Map<string, Promise<string | null>>()
-
 function commandOf(args: readonly string[]): string {
   const [name = '', action] = args.filter(
-    (arg, at) => !arg.startsWith('-') && args[at - 1] !== '-c',
+    (arg, at) => !arg.startsWith('-') && !['-c', '-C'].includes(args[at - 1] ?? ''),
   )
   return name === 'worktree' ? `${name} ${action}` : name
 }
 
 async function refuseUntrustedFilters(args: readonly string[], cwd: string): Promise<void> {
   if (WITHOUT_FILTERS.has(commandOf(args)) || workspaceTrustStore.isTrusted(cwd)) return
-  const check =
-    runningChecks.get(cwd) ??
-    findOwnCommand(cwd, askAboutCommands).finally(() => runningChecks.delete(cwd))
-  runningChecks.set(cwd, check)
-  const command = await check
+  const command = await findOnce(cwd, () => findOwnCommand(cwd, askAboutCommands))
   if (command !== null && !(await isRepositoryTrusted(cwd))) {
     throw new UntrustedRepositoryError(command)
   }
@@ -211,8 +207,10 @@ export async function execGit(
   options: GitOptions = {},
 ): Promise<GitOutput> {
   await refuseUntrustedFilters(args, cwd)
-  const mayFetch = commandOf(args) === 'ls-remote' || workspaceTrustStore.isTrusted(cwd)
-  return mayFetch ? readFromGit(args, cwd, options) : readLocally(args, cwd, options)
+  // It may ask for a password.
+  if (commandOf(args) === 'ls-remote') return forgetting(() => readFromGit(args, cwd, options))
+  const isTrusted = workspaceTrustStore.isTrusted(cwd)
+  return isTrusted ? readFromGit(args, cwd, options) : readLocally(args, cwd, options)
 }
 
 /** Waits for git however long it takes. */
@@ -235,9 +233,8 @@ export async function changeWithGit(
 ): Promise<GitOutput> {
   await refuseUntrustedFilters(args, cwd)
   const options = { cwd, env: gitEnv(), input, maxOutputBytes: MAX_PRINTED_BYTES }
-  const result = await runWithoutPipes('git', [...args], options).catch(
-    nameWhatIsMissing('Git', cwd),
-  )
+  const run = () => runWithoutPipes('git', [...args], options).catch(nameWhatIsMissing('Git', cwd))
+  const result = await (INDEX_ONLY.has(commandOf(args)) ? run() : forgetting(run))
   return outputOf(args, result)
 }
 

@@ -122,6 +122,11 @@ test.each(['vell', 'qor'])(
     const rows = page.locator('.chat-row')
     const [chat, before] = [await rows.count(), await runtimes()]
 
+    await page.getByRole('button', { name: 'Remove project', exact: true }).click()
+    const question = page.getByRole('dialog', { name: 'Remove workspace' })
+    await question.getByText('Vell is still working').waitFor()
+    await page.keyboard.press('Escape')
+
     await page.getByRole('button', { name: 'All Workflows' }).click()
     await button(/^tour/).click()
     await button('Abort run').click()

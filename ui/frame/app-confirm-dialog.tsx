@@ -1,4 +1,5 @@
 import { DialogBox, DialogOverlay, PromptBody } from '../controls/dialog'
+import { StillWorking } from '../features/sessions/still-working'
 import { useTranslation } from '../i18n'
 import { useAppStore } from '../store'
 
@@ -9,7 +10,7 @@ export function AppConfirmDialog() {
   const answer = useAppStore((state) => state.resolveConfirm)
 
   if (!request) return null
-  const { id, title, message, confirmLabel, cancelLabel, danger, unasked } = request
+  const { id, title, message, confirmLabel, cancelLabel, danger, endedRuntimes, unasked } = request
   const decline = () => answer(false)
   return (
     <DialogOverlay onBackdrop={decline}>
@@ -19,6 +20,7 @@ export function AppConfirmDialog() {
         prompt={title ?? t('common.confirm')}
         onCancel={decline}
       >
+        {endedRuntimes && <StillWorking runtimeIds={endedRuntimes} />}
         <PromptBody text={message} />
         <div className="dialog-actions">
           <button

@@ -3,14 +3,17 @@ import type { SessionListEntry } from '../../../shared/types/sessions'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { resolveRunSessionId } from '../../model/sessions/session-id'
 import { useAppStore } from '../../store'
+import type { AppStore } from '../../store/store'
 
 /** The open tab of a listed session, if it has one. */
-export const useRuntimeOf = ({ path }: SessionListEntry): SessionRuntimeInfo | undefined =>
-  useAppStore((state) =>
-    Object.values(state.sessionRuntimes).find(
+export const runtimeOf =
+  ({ path }: SessionListEntry) =>
+  ({ sessionRuntimes }: AppStore): SessionRuntimeInfo | undefined =>
+    Object.values(sessionRuntimes).find(
       ({ sessionPath }) => sessionPath && pathsEqual(sessionPath, path),
-    ),
-  )
+    )
+
+export const useRuntimeOf = (entry: SessionListEntry) => useAppStore(runtimeOf(entry))
 
 /** Opens the session's workflow runs. */
 export function showRunsOf({ vellSessionId, sessionId }: SessionListEntry): () => void {

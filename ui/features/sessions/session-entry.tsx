@@ -13,6 +13,7 @@ import { showRunsOf, useRuntimeOf } from './listed-session'
 import { SessionRuntimeIndicator } from './runtime-indicator'
 import { buildSessionContextMenu } from './session-menu'
 import { formatShortRelativeTime } from './short-relative-time'
+import { StillWorking } from './still-working'
 
 export function SessionEntry({
   session,
@@ -94,6 +95,7 @@ export function SessionEntry({
       />
       {isDeleting && (
         <DeleteStrip
+          runtimeId={runtime?.runtimeId}
           onCancel={() => {
             setDeleting(false)
             title.current?.focus()
@@ -110,11 +112,20 @@ export function SessionEntry({
   )
 }
 
-function DeleteStrip({ onCancel, onDelete }: { onCancel: () => void; onDelete: () => void }) {
+function DeleteStrip({
+  runtimeId,
+  onCancel,
+  onDelete,
+}: {
+  runtimeId: string | undefined
+  onCancel: () => void
+  onDelete: () => void
+}) {
   const { t } = useTranslation()
   return (
     <div className="notice error session-delete">
       <Trash2 />
+      {runtimeId && <StillWorking runtimeIds={[runtimeId]} />}
       <p>
         <RichText text="sessions.deleteConfirm.message" elements={{ code: <code /> }} />
       </p>

@@ -4,6 +4,7 @@ import { type ContextMenuItem, menuDivider } from '../../controls/context-menu'
 import { t } from '../../i18n'
 import { useAppStore } from '../../store'
 import { getSessionTitle } from './labels'
+import { runtimeOf } from './listed-session'
 
 export interface SessionMenuActions {
   onOpen: (entry: SessionListEntry) => void
@@ -60,17 +61,21 @@ export function buildSessionContextMenu(
       label: t('contextMenu.deleteSessionLabel'),
       icon: <Trash2 />,
       action: async () => {
-        if (await confirmDeletion(name)) onDelete(entry)
+        if (await confirmDeletion(entry, name)) onDelete(entry)
       },
     },
   ]
   return items.filter((item) => item !== undefined)
 }
 
-const confirmDeletion = (name: string): Promise<boolean> =>
-  useAppStore.getState().requestConfirm({
+function confirmDeletion(entry: SessionListEntry, name: string): Promise<boolean> {
+  const state = useAppStore.getState()
+  const runtime = runtimeOf(entry)(state)
+  return state.requestConfirm({
     title: t('contextMenu.deleteSessionConfirmTitle'),
     message: t('contextMenu.deleteSessionConfirmMessage', { name }),
     confirmLabel: t('common.delete'),
     danger: true,
+    endedRuntimes: runtime && [runtime.runtimeId],
   })
+}

@@ -15,14 +15,24 @@ export function looksAtWork(
 export const hasBackgroundWork = (runtimeId: string): Promise<boolean> =>
   window.vellDesktop.session.hasBackgroundWork(runtimeId)
 
-/** Whether something runs in the active project beside the answer in the chat. */
-export async function isProjectAtWork(state: AppStore): Promise<boolean> {
-  const { activeWorkspace, activeSessionRuntimeId: shownId, activeTeams } = state
-  const ids = Object.values(state.sessionRuntimes)
-    .filter(({ workspaceId }) => workspaceId === activeWorkspace?.id)
+export async function isAnyAtWork(state: AppStore, runtimeIds: string[]): Promise<boolean> {
+  if (runtimeIds.some((id) => looksAtWork(state, id))) return true
+  return (await Promise.all(runtimeIds.map(hasBackgroundWork))).includes(true)
+}
+
+export const runtimesOfWorkspace = (state: AppStore, workspaceId: string | undefined): string[] =>
+  Object.values(state.sessionRuntimes)
+    .filter((runtime) => runtime.workspaceId === workspaceId)
     .map(({ runtimeId }) => runtimeId)
-  const isSeen = ids.some((id) =>
-    id === shownId ? isTeamBusy(activeTeams[id]) : looksAtWork(state, id),
+
+/** Whether something runs in the active project beside the answer in the chat. */
+export async function hasOtherWork(state: AppStore): Promise<boolean> {
+  const { activeWorkspace, activeSessionRuntimeId: shownId, activeTeams } = state
+  const ids = runtimesOfWorkspace(state, activeWorkspace?.id)
+  if (isTeamBusy(activeTeams[shownId ?? ''])) return true
+  if (shownId && (await hasBackgroundWork(shownId))) return true
+  return isAnyAtWork(
+    state,
+    ids.filter((id) => id !== shownId),
   )
-  return isSeen || (await Promise.all(ids.map(hasBackgroundWork))).includes(true)
 }

@@ -13,7 +13,7 @@ import { sendAgain } from '../prompts/send-again'
 import { readMessages, watchStoppedSteers } from '../prompts/stopped-steers'
 import { whileShown, whileUserStays } from '../shown/questions'
 import type { AppStore, GetStore, SetStore, Slice } from '../store'
-import { hasBackgroundWork, isProjectAtWork } from './at-work'
+import { hasBackgroundWork, hasOtherWork } from './at-work'
 
 const EDITED_TITLE_MAX_CHARS = 24
 const BRANCH_EXCERPT_LENGTH = 100
@@ -214,7 +214,7 @@ async function forkBefore(
 async function endsOtherWork(state: AppStore, change: SessionChange): Promise<boolean> {
   if (change === 'fork' || change === 'clone') return false
   // All agents of a project move with it.
-  if (change === 'changeFolder') return isProjectAtWork(state)
+  if (change === 'changeFolder') return hasOtherWork(state)
   const { activeSessionRuntimeId: runtimeId } = state
   return runtimeId !== null && hasBackgroundWork(runtimeId)
 }

@@ -8,6 +8,8 @@ export interface ConfirmRequest {
   cancelLabel?: string
   /** The confirm button destroys something, so cancelling has the first focus. */
   danger?: boolean
+  /** The sessions whose agents the action ends. */
+  endedRuntimes?: string[]
   /** It comes while the user may be typing: no key that was meant for something else answers it. */
   unasked?: boolean
 }

@@ -6,6 +6,7 @@ import { EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
 import { workspaceOn } from '../../model/workspaces/workspace-on'
 import { addFailure, addNotice } from '../chat/messages'
 import { withoutHeld, withoutWorkspaceQueue } from '../prompts/queued'
+import { runtimesOfWorkspace } from '../sessions/at-work'
 import { isWorkspaceShown, provideWorkspace } from '../sessions/provide-workspace'
 import type { Slice } from '../store'
 import { type ActivationOptions, adoptMainSideActivation, showWorkspace } from './activation'
@@ -169,7 +170,9 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
     removeWorkspace: async (workspaceId) => {
       const { workspaces, activeWorkspace, requestConfirm, confirmDiscardEditorChanges } = get()
       const workspace = workspaces.find(({ id }) => id === workspaceId)
-      if (!(await requestConfirm(confirmRemoval(workspaceId, workspace)))) return
+      const endedRuntimes = runtimesOfWorkspace(get(), workspaceId)
+      const question = { ...confirmRemoval(workspaceId, workspace), endedRuntimes }
+      if (!(await requestConfirm(question))) return
       const isActive = activeWorkspace?.id === workspaceId
       if (isActive && !(await confirmDiscardEditorChanges())) return
       try {

@@ -31,7 +31,11 @@ test('closing a working tab shows the session that takes its place', async () =>
   expect(get().isStreaming).toBe(false)
 })
 
-const TEAM = { runtimeId: 'a', members: [], chain: { tasks: [{ status: 'in_progress' }] } }
+const TEAM = {
+  runtimeId: 'a',
+  members: [{ name: 'Ada', status: 'running' }],
+  chain: { tasks: [{ owner: 'Ada', status: 'in_progress' }] },
+}
 
 test.each([
   ['team', { teams: { a: TEAM }, background: '' }],

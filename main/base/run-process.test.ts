@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { constants } from 'node:fs'
+import { expect, test, vi } from 'vitest'
 import { gone, isAlive } from '../../test/processes'
 import { runProcess } from './run-process'
+import { runWithoutPipes } from './run-without-pipes'
 
 const node = (code: string, options = {}) => runProcess(process.execPath, ['-e', code], options)
 
@@ -50,6 +52,22 @@ test('output beyond the limit is dropped and said', async () => {
   expect(result).toMatchObject({ code: 0, truncated: true })
   expect(result.stdout).toHaveLength(1000)
 })
+
+test.skipIf(process.platform !== 'linux').each([
+  ['linux', constants.O_APPEND],
+  ['win32', 0],
+] as const)(
+  'the file that a program on %s prints into is one its shell can use',
+  async (name, appends) => {
+    const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue(name)
+    const { stdout } = await runWithoutPipes('cat', ['/proc/self/fdinfo/1'], {
+      maxOutputBytes: 999,
+    })
+    platform.mockRestore()
+    const flags = Number.parseInt(/flags:\s*(\d+)/.exec(stdout)?.[1] ?? '', 8)
+    expect(flags & (constants.O_APPEND | constants.O_RDWR)).toBe(appends | constants.O_RDWR)
+  },
+)
 
 test('a missing program rejects', async () => {
   await expect(runProcess('/no/such/program', [])).rejects.toThrow('ENOENT')

@@ -17,10 +17,15 @@ async function openPrivateFile(flags: 'wx+' | 'ax+'): Promise<FileHandle> {
 
 const closeAll = (files: FileHandle[]) => Promise.allSettled(files.map((file) => file.close()))
 
+/** On Windows, Git's shell takes a file that was opened for appending as read-only. */
+const outputFlags = () => (process.platform === 'win32' ? 'wx+' : 'ax+')
+
 async function openStreams(input: string | Uint8Array = ''): Promise<FileHandle[]> {
   const files: FileHandle[] = []
   try {
-    for (const flags of ['wx+', 'ax+', 'ax+'] as const) files.push(await openPrivateFile(flags))
+    for (const flags of ['wx+', outputFlags(), outputFlags()] as const) {
+      files.push(await openPrivateFile(flags))
+    }
     // With a position the file's own stays at its start, where the child begins to read.
     const bytes = Buffer.from(input)
     const { bytesWritten } = await files[0]!.write(bytes, 0, bytes.length, 0)

@@ -7,6 +7,7 @@ import { ensureGitOnPath, findGitExecutable } from './find-git'
 import { watchGitHead } from './head-watch'
 import { inspectGitRepository } from './repository'
 import {
+  changeWithGit,
   describeGitFailure,
   execGit,
   GitCommandError,
@@ -43,6 +44,19 @@ test.each([
 ])('the message for output %j and errors %j', (stdout, stderr, message) => {
   expect(describeGitFailure(['x', '-y'], stdout, stderr)).toBe(message)
 })
+
+test.each(['linux', 'win32'] as const)(
+  'long paths are asked for where git needs it: %s',
+  async (name) => {
+    const dir = repo(name)
+    const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue(name)
+    const ask = ['config', '--default', 'unset', 'core.longpaths']
+    const answers = [await runGit(ask, dir), await changeWithGit(ask, dir)]
+    platform.mockRestore()
+    const expected = name === 'win32' ? 'true\n' : 'unset\n'
+    expect(answers.map(({ stdout }) => stdout)).toEqual([expected, expected])
+  },
+)
 
 test('no program of git asks its questions in a terminal that nobody sees', async () => {
   vi.stubEnv('GPG_TTY', '/dev/pts/7')

@@ -25,6 +25,8 @@ const LOOKING_ARGS = [
   // Of all commands, a diff takes the lock of the index even where it is told not to.
   ...['-c', 'diff.autoRefreshIndex=false'],
 ]
+/** Windows allows a path 260 characters, of which the folder of our worktrees takes nearly half. */
+const longPathArgs = () => (process.platform === 'win32' ? ['-c', 'core.longpaths=true'] : [])
 /** Hooks may print any amount, and what went wrong stands at its end. */
 const MAX_DETAIL_CHARS = 10_000
 const MAX_PRINTED_BYTES = 16 * 1024 * 1024
@@ -145,7 +147,8 @@ async function readFromGit(
   { env, maxOutputBytes = constants.MAX_STRING_LENGTH, mayCut = false, ...options }: GitOptions,
 ): Promise<GitOutput> {
   const isLooking = env?.GIT_OPTIONAL_LOCKS === '0'
-  const result = await runProcess('git', [...(isLooking ? LOOKING_ARGS : []), ...args], {
+  const settings = [...longPathArgs(), ...(isLooking ? LOOKING_ARGS : [])]
+  const result = await runProcess('git', [...settings, ...args], {
     cwd,
     env: gitEnv(env),
     maxOutputBytes,
@@ -233,7 +236,10 @@ export async function changeWithGit(
 ): Promise<GitOutput> {
   await refuseUntrustedFilters(args, cwd)
   const options = { cwd, env: gitEnv(), input, maxOutputBytes: MAX_PRINTED_BYTES }
-  const run = () => runWithoutPipes('git', [...args], options).catch(nameWhatIsMissing('Git', cwd))
+  const run = () =>
+    runWithoutPipes('git', [...longPathArgs(), ...args], options).catch(
+      nameWhatIsMissing('Git', cwd),
+    )
   const result = await (INDEX_ONLY.has(commandOf(args)) ? run() : forgetting(run))
   return outputOf(args, result)
 }

@@ -1,6 +1,21 @@
-import { type Stats, unwatchFile, watchFile } from 'node:fs'
+import { type FSWatcher, type Stats, unwatchFile, watch, watchFile } from 'node:fs'
+import { isAbsolute } from 'node:path'
 
 const LOOK_MS = 2000
+
+/** Node's own, save that it ends with the folder. */
+export function watchFolder(
+  path: string,
+  options: { persistent?: boolean; recursive?: boolean },
+  onEvent: (name: string | null) => void,
+): FSWatcher {
+  const watcher = watch(path, options, (_, name) => {
+    // Of a folder that is gone, Windows reports the whole path, and again without end.
+    if (name !== null && isAbsolute(name)) watcher.close()
+    onEvent(name)
+  })
+  return watcher
+}
 
 /** Tells what stands at a path from a later one of the same name. */
 export const identify = ({ ino, birthtimeMs }: Pick<Stats, 'ino' | 'birthtimeMs'>) =>

@@ -1,9 +1,9 @@
-import { type FSWatcher, watch } from 'node:fs'
+import type { FSWatcher } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import type { FileChangeEvent } from '../../shared/types/files'
 import { endsWithApp } from '../base/lifetime'
-import { identify, whenReplaced } from '../base/replaced-path'
+import { identify, watchFolder, whenReplaced } from '../base/replaced-path'
 import type { IgnoreRule } from './ignore-rules'
 
 // Watchers that follow every single file take seconds, and the main thread with them, for a
@@ -63,7 +63,7 @@ export function watchFolderTree(root: string, options: FolderWatchOptions): () =
   const openWatcher = (folder: string): FSWatcher | undefined => {
     if (isExhausted || (recursive && folder !== root)) return undefined
     try {
-      const watcher = watch(folder, { recursive }, (_, name) => {
+      const watcher = watchFolder(folder, { recursive }, (name) => {
         if (name === null) report('change', root)
         else touch(join(folder, name))
       })

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, type WatchListener, type WatchOptions, writeFileSync } from 'node:fs'
 import { join, win32 } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../test/eventually'
@@ -25,6 +25,21 @@ import {
   worktreeBranchName,
   worktreeTargetPath,
 } from './worktrees'
+
+/** Imitates Windows, which reports a watched folder that is gone by its full path, without end. */
+const windowsWatch = vi.hoisted(() => ({ isOn: false }))
+vi.mock('node:fs', async (original) => {
+  const fs = await original<typeof import('node:fs')>()
+  const watch = (folder: string, options: WatchOptions, listener: WatchListener<string>) => {
+    let repeats: NodeJS.Timeout | undefined
+    const watcher = fs.watch(folder, options, (event, name) => {
+      if (!windowsWatch.isOn || fs.existsSync(folder)) return listener(event, name)
+      repeats ??= setInterval(() => listener('rename', folder), 20)
+    })
+    return watcher.on('close', () => clearInterval(repeats))
+  }
+  return { ...fs, watch }
+})
 
 const { git, path, repo, write, commit } = gitSandbox()
 
@@ -164,40 +179,42 @@ function watched(dir: string) {
   return { onChange, stop }
 }
 
-test('branches made outside are noticed, in new folders too', async () => {
-  const dir = repo('watched', { 'a.txt': 'a' })
-  const tree = path('watched-tree')
-  git(dir, 'worktree', 'add', '--quiet', tree)
-  const { onChange, stop } = watched(tree)
-  // The watch sets itself up in the background: poke until it answers.
-  await vi.waitFor(
-    () => {
-      git(dir, 'branch', '--force', 'poke')
-      git(dir, 'branch', '--delete', 'poke')
-      expect(onChange).toHaveBeenCalled()
-    },
-    { timeout: 30_000, interval: 700 },
-  )
-  const seesNext = async (change: () => void) => {
-    await new Promise((resolve) => setTimeout(resolve, 700))
-    onChange.mockClear()
-    change()
-    await eventually(() => expect(onChange).toHaveBeenCalled())
-  }
-  await seesNext(() => git(dir, 'branch', 'topic/deep/one'))
-  await seesNext(() =>
-    git(
-      dir,
-      'branch',
-      '--force',
-      'topic/deep/one',
-      git(dir, 'commit-tree', 'HEAD^{tree}', '-m', 'x'),
-    ),
-  )
-  await seesNext(() => git(tree, 'checkout', '--quiet', '--detach'))
-  stop()
-  stop()
-})
+test.each(['here', 'Windows'])(
+  'branches made outside are noticed, in new folders too: %s',
+  async (name) => {
+    windowsWatch.isOn = name === 'Windows'
+    const dir = repo(`watched ${name}`, { 'a.txt': 'a' })
+    const tree = path(`watched-tree-${name}`)
+    git(dir, 'worktree', 'add', '--quiet', tree)
+    const { onChange, stop } = watched(tree)
+    // The watch sets itself up in the background: poke until it answers.
+    await vi.waitFor(
+      () => {
+        git(dir, 'branch', '--force', 'poke')
+        git(dir, 'branch', '--delete', 'poke')
+        expect(onChange).toHaveBeenCalled()
+      },
+      { timeout: 30_000, interval: 700 },
+    )
+    const seesNext = async (change: () => void) => {
+      await new Promise((resolve) => setTimeout(resolve, 700))
+      onChange.mockClear()
+      change()
+      await eventually(() => expect(onChange).toHaveBeenCalled())
+    }
+    await seesNext(() => git(dir, 'branch', 'topic/deep/one'))
+    const other = git(dir, 'commit-tree', 'HEAD^{tree}', '-m', 'x')
+    await seesNext(() => git(dir, 'branch', '--force', 'topic/deep/one', other))
+    // Git removes a folder with its last branch.
+    await seesNext(() => git(dir, 'branch', '--delete', '--force', 'topic/deep/one'))
+    await seesNext(() => git(dir, 'branch', 'topic/two'))
+    await seesNext(() => git(dir, 'branch', '--force', 'topic/two', other))
+    await seesNext(() => git(tree, 'checkout', '--quiet', '--detach'))
+    stop()
+    stop()
+    windowsWatch.isOn = false
+  },
+)
 
 test('a repository that is made after its folder was opened is followed', async () => {
   const dir = path('made-later')

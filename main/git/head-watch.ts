@@ -1,8 +1,8 @@
-import { type FSWatcher, watch } from 'node:fs'
+import type { FSWatcher } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { endsWithApp } from '../base/lifetime'
-import { whenReplaced } from '../base/replaced-path'
+import { watchFolder, whenReplaced } from '../base/replaced-path'
 import { gitValue } from './run-git'
 
 const GIT_HEAD_CHANGE_DEBOUNCE_MS = 300
@@ -10,9 +10,9 @@ const HEAD_FILE_NAME = 'HEAD'
 const PACKED_REFS_FILE_NAME = 'packed-refs'
 const LOCAL_BRANCHES_DIR = join('refs', 'heads')
 
-function watchFolder(path: string, onEvent: (name: string | null) => void): FSWatcher[] {
+function tryToWatch(path: string, onEvent: (name: string | null) => void): FSWatcher[] {
   try {
-    const watcher = watch(path, { persistent: false }, (_, name) => onEvent(name))
+    const watcher = watchFolder(path, { persistent: false }, onEvent)
     watcher.on('error', () => watcher.close())
     return [watcher]
   } catch {
@@ -65,7 +65,7 @@ export function watchGitHead(cwd: string, onChange: () => void): () => void {
     for (const { path, identity } of folders) {
       const key = `${identity} ${path}`
       keys.add(key)
-      if (!branches.has(key)) branches.set(key, watchFolder(path, changed))
+      if (!branches.has(key)) branches.set(key, tryToWatch(path, changed))
     }
     for (const [key, watchers] of branches) {
       if (keys.has(key)) continue
@@ -93,7 +93,7 @@ export function watchGitHead(cwd: string, onChange: () => void): () => void {
     const [gitDir = '', commonDir = ''] = answer.split(/\r?\n/)
     const common = resolve(cwd, commonDir)
     const watchNames = (dir: string, names: string[]) =>
-      watchFolder(dir, (name) => {
+      tryToWatch(dir, (name) => {
         if (name === null || names.includes(name)) changed()
       })
     gitDirs =

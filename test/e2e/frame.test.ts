@@ -226,8 +226,14 @@ test('a menu cuts what the clipboard takes, and pastes into the field it was ope
   await keyboard.press('Escape')
   await page.evaluate(() => navigator.clipboard.writeText('line\n'.repeat(5000)))
   await keyboard.press('ControlOrMeta+a')
+  await keyboard.press('Delete')
+  await keyboard.type('new')
+  await keyboard.press('ControlOrMeta+a')
   await choose('Paste')
   await eventually(async () => expect(await composer(page).inputValue()).toHaveLength(25_000))
+  // What is too long to be typed can't be undone, and mixes with nothing that can.
+  for (const _ of ['new', 'Delete']) await keyboard.press('ControlOrMeta+z')
+  expect(await composer(page).inputValue()).toHaveLength(25_000)
   await composer(page).fill('two')
 
   await keyboard.press('ControlOrMeta+a')

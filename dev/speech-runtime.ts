@@ -7,18 +7,19 @@ import { ROOT } from './root'
 const FOLDER = 'voice-wasm'
 const SOURCE = join(ROOT, 'node_modules/onnxruntime-web/dist')
 
-/** The one build that runs on both the processor and the graphics card. */
+/** The two speech engines use a build each. Only the first can load Parakeet's preprocessor. */
 const FILES = {
+  'ort-wasm-simd-threaded.jsep.mjs': 'text/javascript',
+  'ort-wasm-simd-threaded.jsep.wasm': 'application/wasm',
   'ort-wasm-simd-threaded.asyncify.mjs': 'text/javascript',
   'ort-wasm-simd-threaded.asyncify.wasm': 'application/wasm',
 }
 
-/** Gives both speech engines the same runtime, whose web assembly lies beside the page. */
+/** Puts the speech engines' web assembly beside the page. */
 export const speechRuntime: Plugin = {
   name: 'speech-runtime',
   config: () => ({
     resolve: {
-      alias: [{ find: /^onnxruntime-web$/, replacement: 'onnxruntime-web/webgpu' }],
       conditions: ['onnxruntime-web-use-extern-wasm', ...defaultClientConditions],
     },
     // The dev server doesn't look into workers, and would reload the page at the first dictation.

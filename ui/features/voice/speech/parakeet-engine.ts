@@ -5,6 +5,11 @@ import { TARGET_SAMPLE_RATE } from '../audio/samples'
 import { type Engine, type EngineOptions, VOICE_MODEL_BASE_URL } from './protocol'
 
 const PARAKEET_GPU_BACKEND = 'webgpu-hybrid'
+/** Without it the package answers no words, only a text that lacks the spaces before "ä" or "д". */
+const OPTIONS = { returnTimestamps: true }
+
+/** A mark that stands alone belongs to the word before it. */
+const joinWords = (words: string[]): string => words.join(' ').replace(/ (?=[.,:;!?…]+( |$))/g, '')
 
 export async function loadParakeet(options: EngineOptions): Promise<Engine> {
   const { model, precision, wasmBaseUrl, device } = options
@@ -20,6 +25,8 @@ export async function loadParakeet(options: EngineOptions): Promise<Engine> {
     backend: device === 'webgpu' ? PARAKEET_GPU_BACKEND : 'wasm',
     preprocessorBackend: 'onnx',
   })
-  return async (audio) =>
-    (await parakeet.transcribe(audio, TARGET_SAMPLE_RATE)).utterance_text ?? ''
+  return async (audio) => {
+    const { words } = await parakeet.transcribe(audio, TARGET_SAMPLE_RATE, OPTIONS)
+    return joinWords(words.map(({ text }) => text))
+  }
 }

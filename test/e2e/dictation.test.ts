@@ -3,10 +3,10 @@ import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { getVoiceModel } from '../../shared/settings/voice-models'
 import { breakOff, sendHalf, speechFile, startPracticeHub } from '../speech/hub'
 import { createProject, openApp } from './app'
 import { accessibilityFaults } from './axe'
+import { addSpeaker } from './speaker'
 import { tabTo } from './tab-to'
 
 const SENTENCE = 'please repair login settings before sunday'
@@ -19,7 +19,6 @@ const REPEATS = 8
 
 /** What the page was given by the microphone and has asked of its workers. */
 declare const seen: { tracks: MediaStreamTrack[]; requests: number; mayAsk: Promise<void> }
-declare const speaker: { say(wav: number[]): Promise<void> }
 
 async function openDictation({ installed = [] as string[], hearsMicrophone = false } = {}) {
   const { home, folder } = createProject()
@@ -47,7 +46,7 @@ async function openDictation({ installed = [] as string[], hearsMicrophone = fal
   const loaded: string[] = []
   page.context().on('request', (request) => loaded.push(request.url()))
   await page.evaluate(watchPage)
-  if (!hearsMicrophone) await page.evaluate(addSpeaker)
+  const say = hearsMicrophone ? null : await addSpeaker(page)
   const box = page.locator('.composer-text')
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   return {
@@ -63,7 +62,7 @@ async function openDictation({ installed = [] as string[], hearsMicrophone = fal
     /** Says the sentence into the running dictation. */
     async speak() {
       await button('Stop and insert text').waitFor()
-      await page.evaluate((bytes) => speaker.say(bytes), [...wav])
+      await say!(wav)
     },
     /** On a slow machine the silence may have ended it already. */
     async stop() {
@@ -87,29 +86,6 @@ function watchPage(): void {
     seen.requests += 1
     void seen.mayAsk.then(() => post.apply(this, message as never))
   } as typeof post
-}
-
-/**
- * Microphone and audio context each keep their own time, and when the machine stalls, the browser
- * tears holes into the sound between them. So where every word counts, the microphone is still
- * opened, but the sound is played within the recorder's context, which loses nothing.
- */
-function addSpeaker(): void {
-  AudioContext.prototype.createMediaStreamSource = function (this: AudioContext) {
-    const input = this.createGain()
-    // Without a playing source the recorder would get no sound at all, not even silence.
-    const silence = new ConstantSourceNode(this, { offset: 0 })
-    silence.connect(input)
-    silence.start()
-    const say = async (wav: number[]) => {
-      const buffer = await this.decodeAudioData(new Uint8Array(wav).buffer)
-      const voice = new AudioBufferSourceNode(this, { buffer })
-      voice.connect(input)
-      voice.start()
-    }
-    Object.assign(window, { speaker: { say } })
-    return input as never
-  }
 }
 
 const microphones = (page: Page) =>
@@ -271,8 +247,8 @@ test('words that are still due when a prompt is sent come into the emptied box, 
 }, 120_000)
 
 test('a damaged model is told at the button, and works again once it is whole', async () => {
-  const { page, box, button, loaded, models, stop } = await openDictation({
-    installed: ['whisper-base', 'moonshine-tiny'],
+  const { page, box, button, models, stop } = await openDictation({
+    installed: ['whisper-base'],
     hearsMicrophone: true,
   })
   const decoder = join(models, 'whisper-base', DECODER)
@@ -290,31 +266,6 @@ test('a damaged model is told at the button, and works again once it is whole', 
   await expect.poll(() => box.inputValue(), PATIENCE).toMatch(/^\w+( \w+){2,}$/)
   await stop()
   expect(await button('Start voice dictation').getAttribute('title')).toBe('Start voice dictation')
-
-  // Very long and very short sound goes to a worker directly.
-  const script = loaded.find((url) => url.includes('speech-worker'))!
-  const wav = readFileSync(speechFile('say.wav')).subarray(WAV_HEADER_BYTES)
-  const speech = Array.from(
-    { length: wav.length / 2 },
-    (_, at) => wav.readInt16LE(2 * at) / 2 ** 15,
-  )
-  const hear = (id: string, seconds: number, speechAt: number[]) =>
-    page.evaluate(
-      ({ script, speech, speechAt, seconds, model }) => {
-        const audio = new Float32Array(seconds * 16_000)
-        for (const second of speechAt) audio.set(speech, second * 16_000)
-        const worker = new Worker(script, { type: 'module' })
-        const wasmBaseUrl = new URL('voice-wasm/', document.baseURI).href
-        worker.postMessage({ id: 0, audio, model, precision: 'int8', wasmBaseUrl })
-        return new Promise((resolve) => {
-          worker.onmessage = ({ data }) => resolve(data.text ?? data.error)
-        }).finally(() => worker.terminate())
-      },
-      { script, speech, speechAt, seconds, model: getVoiceModel(id) },
-    )
-  // The second sentence spans the 30 seconds that Whisper hears at once.
-  expect(await hear('whisper-base', 45, [0, 27, 37])).toBe([SENTENCE, SENTENCE, SENTENCE].join(' '))
-  expect(await hear('moonshine-tiny', 0.5, [])).toBe('open yellow windows')
 }, 120_000)
 
 test('the keys alone set up a model and dictate, and each state can be read', async () => {

@@ -339,7 +339,8 @@ test('a task whose teammate has ended is stopped, and the leader is asked about 
   await page.getByText(/Vell running/).waitFor()
   await saveSquad(page)
   await start(page)
-  await say(page, 'run sleep 600')
+  // Ends with its agent, which may be gone before the application has noticed the command.
+  await say(page, 'run while kill -0 $PPID; do sleep 1; done')
   const chain = page.getByRole('region', { name: 'Task chain' })
   await chain.getByRole('button', { name: /In progress/ }).waitFor()
   const { members } = (await teamOf(page))!

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 
-declare const speaker: { say(wav: number[]): Promise<void> }
+declare const speaker: { say(wav: string): Promise<void> }
 
 /**
  * Microphone and audio context each keep their own time, and when the machine stalls, the browser
@@ -15,8 +15,9 @@ export async function addSpeaker(page: Page): Promise<(wav: Buffer) => Promise<v
       const silence = new ConstantSourceNode(this, { offset: 0 })
       silence.connect(input)
       silence.start()
-      const say = async (wav: number[]) => {
-        const buffer = await this.decodeAudioData(new Uint8Array(wav).buffer)
+      const say = async (wav: string) => {
+        const bytes = Uint8Array.from(atob(wav), (char) => char.charCodeAt(0))
+        const buffer = await this.decodeAudioData(bytes.buffer)
         const voice = new AudioBufferSourceNode(this, { buffer })
         voice.connect(input)
         voice.start()
@@ -25,5 +26,6 @@ export async function addSpeaker(page: Page): Promise<(wav: Buffer) => Promise<v
       return input as never
     }
   })
-  return (wav) => page.evaluate((bytes) => speaker.say(bytes), [...wav])
+  // As a list of numbers it would take seconds to reach the page.
+  return (wav) => page.evaluate((bytes) => speaker.say(bytes), wav.toString('base64'))
 }

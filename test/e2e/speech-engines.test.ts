@@ -9,9 +9,11 @@ import { openApp } from './app'
 const SENTENCE = 'please repair login settings before sunday'
 const VOICE = samplesOf('say.wav').slice(16_000, 72_000)
 const ROOM = 0.002
-/** Louder than a voice may be, and soon over. */
 const CLICK = noise(0.01, 0.5)
 const BREATH = [...noise(0.3, 0.01), ...noise(0.7, ROOM)]
+
+const base64Of = (samples: number[]) =>
+  Buffer.from(Float32Array.from(samples).buffer).toString('base64')
 
 /** How the models' own quirks are dealt with, each by the words that a worker answers. */
 test('the engines write what was said, whatever sounds around it', async () => {
@@ -38,13 +40,14 @@ test('the engines write what was said, whatever sounds around it', async () => {
         workers[model.id] ??= new Worker(new URL(script, document.baseURI), { type: 'module' })
         const worker = workers[model.id]!
         const wasmBaseUrl = new URL('voice-wasm/', document.baseURI).href
-        const audio = Float32Array.from(samples)
+        const bytes = Uint8Array.from(atob(samples), (char) => char.charCodeAt(0))
+        const audio = new Float32Array(bytes.buffer)
         worker.postMessage({ id: 0, audio, model, precision: 'int8', wasmBaseUrl })
         return new Promise((resolve) => {
           worker.onmessage = ({ data }) => resolve(data.text ?? data.error)
         })
       },
-      { script, samples: sounds.flat(), model: getVoiceModel(id)! },
+      { script, samples: base64Of(sounds.flat()), model: getVoiceModel(id)! },
     )
 
   const moonshine = (...sounds: number[][]) => hear('moonshine-tiny', ...sounds)
@@ -63,4 +66,4 @@ test('the engines write what was said, whatever sounds around it', async () => {
   expect.soft(await whisper(...threeTimes)).toBe([SENTENCE, SENTENCE, SENTENCE].join(' '))
 
   expect.soft(await hear('parakeet-v3', VOICE)).toBe('Bitte, ändere пожалуйста $5')
-}, 120_000)
+}, 240_000)

@@ -7,7 +7,11 @@ import { getGitConveyorStatus } from './conveyor-status'
 import { readShownChanges } from './working-changes'
 
 const { git, path, repo, write, commit } = gitSandbox()
-const hasLfs = spawnSync('git-lfs', ['version']).status === 0
+const { stdout } = spawnSync('git-lfs', ['version'], { encoding: 'utf8' })
+const [, version] = /^git-lfs\/([\d.]+)/.exec(stdout ?? '') ?? []
+const hasLfs = version !== undefined
+/** Later releases read the settings as git does. */
+const isMisled = hasLfs && version.localeCompare('3.8.1', 'en', { numeric: true }) < 0
 const needsLfs = ({ skip }: TestContext) => skip(!hasLfs, 'git-lfs is not installed')
 
 beforeAll(() => {
@@ -32,7 +36,7 @@ test.for([
   await expect(getGitConveyorStatus(dir)).rejects.toThrow('touch sprung')
   expect(existsSync(join(dir, 'sprung'))).toBe(false)
   git(dir, 'status')
-  expect(existsSync(join(dir, 'sprung'))).toBe(true)
+  expect(existsSync(join(dir, 'sprung'))).toBe(isMisled)
 })
 
 test('so does a program that LFS would start for a download', async (context) => {
@@ -41,10 +45,16 @@ test('so does a program that LFS would start for a download', async (context) =>
   git(configured, 'config', 'x.lfs→customtransfer/evil/path.y', 'evil-program')
   const own = '[remote "lfs.customtransfer.evil"]\n\tpath = evil-program\n'
   const committed = withLfsFile('committed', { '.lfsconfig': own })
+  const staged = withLfsFile('staged')
+  write(staged, { '.lfsconfig': own })
+  git(staged, 'add', '.lfsconfig')
+  const unknown = withLfsFile('unknown')
+  write(unknown, { more: own, '.lfsconfig': '[include]\n\tpath = more\n' })
   const removed = withLfsFile('removed', { '.lfsconfig': own })
-  rmSync(join(removed, '.lfsconfig'))
-  for (const dir of [configured, committed, removed]) {
-    expect(git(dir, 'lfs', 'env')).toMatch(/DownloadTransfers=.*evil/)
+  git(removed, 'rm', '--quiet', '--cached', '.lfsconfig')
+  for (const dir of [staged, removed]) rmSync(join(dir, '.lfsconfig'))
+  for (const dir of [configured, committed, staged, unknown, removed]) {
+    expect(/DownloadTransfers=.*evil/.test(git(dir, 'lfs', 'env'))).toBe(isMisled)
     await expect(getGitConveyorStatus(dir)).rejects.toThrow('evil-program')
   }
 })

@@ -19,19 +19,22 @@ const COMMAND_KEY = /^filter\..*\.(clean|smudge|process)$/is
 const STANDARD_LFS_COMMAND = /^git[- ]lfs (clean|smudge|filter-process)( --skip)?( --)?( %f)?$/
 /**
  * LFS takes each printed line for a setting, also one inside a value, and finds its transfer programs
- * anywhere in a key, with any character (of up to four bytes) for the dots.
+ * anywhere in a key, with any character for the dots. Its upper and lower case are those of Unicode,
+ * where "ſ" is an "s" and "İ" an "i".
  */
-const LFS_COMMAND = /lfs(\.extension\.|[^\n]{1,4}customtransfer)[^\n]*/i
-/** A file of the working tree, from which LFS takes transfer programs too. */
+const LFS_COMMAND = /lfs(\.extens[iİ]on\.|[^\n]customtransfer)[^\n]*/iu
+/** At the checkout's top. From it LFS takes transfer programs too, even where git doesn't know it. */
 const LFS_FILE = '.lfsconfig'
-const LFS_FILE_ROW = /\t\.lfsconfig\0/i
+const LFS_FILE_ROW = /\t\.lfsconfig\0/
+const LFS_FILE_BLOBS = [`:${LFS_FILE}`, `HEAD:${LFS_FILE}`].map((blob) => ['--blob', blob])
+/** Answers the top and, if the last commit has that file, its id. */
+const FIND_TOP = ['rev-parse', '--revs-only', '--show-toplevel', `HEAD:${LFS_FILE}`]
+const FOUND_TOP = /^(.*?)\r?\n([0-9a-f]+\r?\n)?$/s
 
 const bytesOf = (text: string) => Buffer.from(text, 'latin1')
 
-const lfsCommandIn = (settings: string): string | null => {
-  const [command] = LFS_COMMAND.exec(settings) ?? []
-  return command === undefined ? null : bytesOf(command).toString()
-}
+const lfsCommandIn = (settings: string): string | null =>
+  LFS_COMMAND.exec(bytesOf(settings).toString())?.[0] ?? null
 
 function ownCommandIn(settings: string): string | null {
   for (const [, scope = '', key = '', value = ''] of settings.matchAll(SETTING)) {
@@ -50,37 +53,42 @@ function ownCommandIn(settings: string): string | null {
 export function findOwnCommand(folder: string, ask: AskGit): Promise<string | null> {
   const visited = new Set<string>()
 
-  async function inRepository(cwd: string, ...place: string[]): Promise<string | null> {
+  async function inRepository(cwd: string, ...options: string[]): Promise<string | null> {
+    const git = (args: string[]) => ask([...options, ...args], cwd)
     // The index counts: git also enters submodules that `.gitmodules` doesn't list.
-    const [settings, index] = await Promise.all([
-      ask([...place, ...LIST_SETTINGS], cwd),
-      ask([...place, ...LIST_INDEX], cwd),
-    ])
-    const command = ownCommandIn(settings)
-    const submodules = [...`\0${index}`.matchAll(SUBMODULE_ROW)].map(([, path = '']) => path)
-    const hasLfsFile = LFS_FILE_ROW.test(index)
-    if (command !== null || (submodules.length === 0 && !hasLfsFile)) return command
-    const top = (await ask([...place, 'rev-parse', '--show-toplevel'], cwd)).replace(/\r?\n$/, '')
-    if (!top) return null
-    const transfer = hasLfsFile ? await inLfsFile(top, cwd, place) : null
+    const [settings, index, place] = await Promise.all(
+      [LIST_SETTINGS, LIST_INDEX, FIND_TOP].map(git),
+    )
+    const command = ownCommandIn(settings!)
+    const [, top, committed] = FOUND_TOP.exec(place!) ?? []
+    if (command !== null || !top) return command
+    const isLfsFileKnown = committed !== undefined || LFS_FILE_ROW.test(index!)
+    const transfer = await inLfsFile(bytesOf(top).toString(), isLfsFileKnown, git)
     if (transfer !== null) return transfer
+    const submodules = [...`\0${index}`.matchAll(SUBMODULE_ROW)].map(([, path = '']) => path)
     const found = await mapWithConcurrency(submodules, SUBMODULES_AT_ONCE, (path) =>
       inSubmodule(bytesOf(top + sep + path)),
     )
     return found.find((other) => other !== null) ?? null
   }
 
-  async function inLfsFile(top: string, cwd: string, place: string[]): Promise<string | null> {
-    const file = join(bytesOf(top).toString(), LFS_FILE)
-    const source = (await exists(file)) ? ['--file', file] : ['--blob', `:${LFS_FILE}`]
-    const settings = ask([...place, 'config', '--list', ...source], cwd)
-    return lfsCommandIn(
-      await settings.catch((error) => {
+  /** LFS looks for it in the working tree, else in the index, else in the last commit. */
+  async function inLfsFile(
+    top: string,
+    isKnown: boolean,
+    git: (args: string[]) => Promise<string>,
+  ): Promise<string | null> {
+    const file = join(top, LFS_FILE)
+    const otherwise = isKnown ? LFS_FILE_BLOBS : []
+    const sources = (await exists(file)) ? [['--file', file]] : otherwise
+    const settings = sources.map((source) =>
+      git(['config', '--includes', '--list', ...source]).catch((error) => {
         // What git can't read is of no use to LFS either.
         if (typeof error.exitCode === 'number') return ''
         throw error
       }),
     )
+    return lfsCommandIn((await Promise.all(settings)).join('\n'))
   }
 
   async function inSubmodule(path: Buffer): Promise<string | null> {

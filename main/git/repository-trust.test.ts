@@ -44,7 +44,8 @@ const TRAPS: Record<string, (dir: string) => string> = {
   'a clean filter': configured('filter.trap.clean'),
   'a filter process': configured('filter.trap.process'),
   'an extension of LFS': configured('lfs.extension.trap.clean'),
-  'one of an LFS that ignores case': configured('lfs.Extension.trap.clean'),
+  'one of an LFS that ignores case': configured('lfs.Extensİon.trap.clean'),
+  'a transfer program of LFS': configured('lfs.cuſtomTransfer.trap.path'),
   'an included file': (dir) => {
     git(dir, 'config', '--file', '.git/more', 'filter.trap.clean', trap())
     git(dir, 'config', 'include.path', 'more')

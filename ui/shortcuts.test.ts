@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import {
   captureShortcut,
   formatShortcut,
+  isLetterKey,
   type KeyPress,
   matchesShortcut,
   releasesShortcut,
@@ -71,4 +72,13 @@ test.each([
 test('a binding is shown in the words of the platform', () => {
   expect(formatShortcut('Mod+Shift+Comma', 'darwin')).toBe('Cmd+Shift+,')
   expect(formatShortcut('Mod+Shift+Comma', 'linux')).toBe('Ctrl+Shift+,')
+})
+
+test.each([
+  ['Cyrillic', 'KeyP', 'з', true],
+  ['Dvorak', 'KeyP', 'l', false],
+  ['Dvorak', 'KeyR', 'p', true],
+  ['Colemak', 'KeyP', ';', false],
+])('on a %s keyboard, whether %s is the fixed key "p"', (_, code, key, expected) => {
+  expect(isLetterKey({ code, key }, 'p')).toBe(expected)
 })

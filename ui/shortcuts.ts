@@ -40,7 +40,7 @@ export function isLetterKey(
   letter: string,
 ): boolean {
   const typed = key.toLowerCase()
-  return typed === letter || (!/^[a-z]$/.test(typed) && code === `Key${letter.toUpperCase()}`)
+  return typed === letter || (!/^[!-~]$/.test(typed) && code === `Key${letter.toUpperCase()}`)
 }
 
 export function matchesShortcut(

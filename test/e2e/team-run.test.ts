@@ -201,7 +201,7 @@ const changesIn = (page: Page, time: number) =>
 test('a team is woken, given work and read along with, also after a restart', async () => {
   const folder = repo('watched', { 'notes.txt': 'one' })
   const home = createHome()
-  const leave = join(home, 'leave')
+  const [leave, opened] = [join(home, 'leave'), join(home, 'opened')]
   const { env, follow } = scripted()
   const settings = { openToHomeOnLaunch: false }
   const app = await openApp({ folder, home, env, settings, keepHome: true })
@@ -225,13 +225,14 @@ test('a team is woken, given work and read along with, also after a restart', as
     expect(status === 'running' && pid !== before.pid).toBe(true)
   })
 
-  await say(page, 'list\nedit notes.txt: one => two')
+  await say(page, `run until [ -e ${opened} ]; do sleep 0.1; done\nedit notes.txt: one => two`)
   const chain = page.getByRole('region', { name: 'Task chain' })
   await chain.getByText('Pending').last().waitFor()
   await chain.getByRole('button', { name: 'Open Scout' }).click()
-  await watchLog(page, 'I begin with list')
+  await watchLog(page, 'I begin with run')
   const log = page.getByRole('region', { name: 'Session log' })
   await log.locator('.chat-live').waitFor()
+  writeFileSync(opened, '')
   await chain.getByText('2/2 done').waitFor()
   await page.getByText('The team reports:').waitFor()
   const { teamDir } = (await teamOf(page))!

@@ -11,6 +11,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type AgentScript, qorAgent, readLog, scriptEnv } from '../../dev/agent/testing'
 import type { RunRecord } from '../../dev/agent/workflows/run-file'
+import { converse } from '../../dev/conversation'
 import { eventually } from '../eventually'
 import { globalRunFolder, localRunFolder, writeRun, writeSession } from '../workflow-runs'
 import { createProject, openApp } from './app'
@@ -113,8 +114,7 @@ test.each(['vell', 'qor'])(
     await button(/^tour/).waitFor()
     await page.reload()
     await page.getByRole('button', { name: 'other', exact: true }).first().click()
-    await say(page, 'list')
-    await page.getByText('holds:').waitFor()
+    await converse(page, 'list')
     const runtimes = () => page.evaluate(() => window.vellDesktop.session.listRuntimes())
     await eventually(async () =>
       expect((await runtimes()).map(({ activity }) => activity)).not.toContain('working'),

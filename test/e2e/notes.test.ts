@@ -58,6 +58,7 @@ test('a text from the chat becomes a note, which a later run puts into a prompt'
   const composer = later.getByPlaceholder('Ask Vell anything')
   await composer.fill('Please: ')
   await later.keyboard.press('Control+Shift+P')
+  await later.getByRole('dialog').waitFor()
   await later.keyboard.type('start')
   await later.getByRole('option', { name: 'Explain' }).waitFor()
   await later.keyboard.press('Enter')

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { asRequest } from '../../main/base/current-request'
 import { getGitConveyorStatus } from '../../main/git/conveyor-status'
 import { practiceGh, publishOnGithub } from '../../test/gh'
 import { buildIfChanged } from '../fresh-build'
@@ -94,9 +95,11 @@ export default async function measureReview(): Promise<Figure[]> {
     const gh = practiceGh(tools, { 'acme/project': remote })
     const git = countingGit(tools)
     process.env.PATH = [tools, process.env.PATH].join(delimiter)
-    await getGitConveyorStatus(folder)
+    // As the page asks for it.
+    const look = () => asRequest(() => getGitConveyorStatus(folder))
+    await look()
     const children = git.count()
-    for (let look = 1; look < LOOKS; look++) await getGitConveyorStatus(folder)
+    for (let looks = 1; looks < LOOKS; looks++) await look()
     const lookups = gh.calls('pr list').length
 
     await buildIfChanged()

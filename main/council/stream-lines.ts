@@ -1,4 +1,4 @@
-import { endedAnswer } from '../../shared/prompts/prompt-outcome'
+import { endedAnswer, isAnswer } from '../../shared/prompts/prompt-outcome'
 import type { CouncilMemberId } from '../../shared/types/settings'
 import { isRecord, toText } from '../../shared/values'
 import { isString } from '../base/arguments'
@@ -40,9 +40,7 @@ function readCodexEvent({ type, item }: StreamEvent): StreamText | null {
 
 function readVellEvent(event: StreamEvent): StreamText | null {
   const { type, message, assistantMessageEvent: update } = event
-  if (type === 'message_start' && isRecord(message) && message.role === 'assistant') {
-    return { failure: '' }
-  }
+  if (type === 'message_start' && isAnswer(message)) return { failure: '' }
   const answer = endedAnswer(event)
   if (answer) {
     const { stopReason, errorMessage } = answer

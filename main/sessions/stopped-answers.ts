@@ -1,4 +1,4 @@
-import { isStoppedAnswer } from '../../shared/prompts/prompt-outcome'
+import { isAnswer, isStoppedAnswer } from '../../shared/prompts/prompt-outcome'
 import { isRecord } from '../../shared/values'
 import { readLines } from './read-lines'
 import { parseLine, type SessionRecord } from './session-records'
@@ -51,10 +51,7 @@ function restoreStoppedAnswers(
     const time = messageTime(answer)
     if (time === undefined) continue
     const times = restored.map(messageTime)
-    const isThere = restored.some(
-      (message, index) =>
-        times[index] === time && isRecord(message) && message.role === 'assistant',
-    )
+    const isThere = restored.some((message, index) => times[index] === time && isAnswer(message))
     const first = times.find((other) => other !== undefined)
     if (isThere || (first !== undefined && first > time)) continue
     const next = times.findIndex((other) => other !== undefined && other > time)

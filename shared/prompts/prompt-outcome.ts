@@ -45,7 +45,7 @@ export function reportsPromptOutcome(engine: AgentEngineKind): boolean {
   return engine === 'qor'
 }
 
-const isAnswer = (message: unknown): message is Record<string, unknown> =>
+export const isAnswer = (message: unknown): message is Record<string, unknown> =>
   isRecord(message) && message.role === 'assistant'
 
 /** An answer that the user has stopped, as an agent reports and stores it. */
@@ -58,10 +58,6 @@ export function endedAnswer(event: Record<string, unknown>): Record<string, unkn
   if (type === 'message_end') return isAnswer(message) ? message : undefined
   return type === 'agent_end' && Array.isArray(messages) ? messages.findLast(isAnswer) : undefined
 }
-
-/** An answer that the model or its provider broke off. */
-export const isFailedAnswer = (message: unknown): boolean =>
-  isRecord(message) && message.role === 'assistant' && message.stopReason === 'error'
 
 export function promptResultRefusal(event: Partial<AgentEvent>): PromptRefusal | null {
   return event.status === 'error' ? refusal(field(event.error, 'message')) : null

@@ -1,3 +1,4 @@
+import { isAnswer } from '../../../shared/prompts/prompt-outcome'
 import type { AgentEvent, StreamingTextSnapshot } from '../../../shared/types/agent'
 import { isRecord } from '../../../shared/values'
 
@@ -8,12 +9,6 @@ const STREAMED_TEXT_FIELDS = new Map<unknown, keyof StreamingTextSnapshot>([
 
 const EMPTY: StreamingTextSnapshot = { content: '', thinking: '' }
 
-function isAssistantMessageStart(event: AgentEvent): boolean {
-  return (
-    event.type === 'message_start' && isRecord(event.message) && event.message.role === 'assistant'
-  )
-}
-
 /**
  * Keeps the text of the assistant message being streamed, and tells each delta where it
  * starts, so that the page notices when it missed one.
@@ -23,7 +18,7 @@ export class StreamingTextTracker {
 
   observe(event: AgentEvent): void {
     if (
-      isAssistantMessageStart(event) ||
+      (event.type === 'message_start' && isAnswer(event.message)) ||
       event.type === 'message_end' ||
       event.type === 'agent_end'
     ) {

@@ -129,11 +129,46 @@ test('a task that is stopped before its agent has it comes back and is never run
   expect(prompts).not.toContain('early')
 })
 
-test('a session goes on with its own agent and the tools of that one', async () => {
-  const env = scriptEnv({}, logFile())
+async function installQor(): Promise<void> {
   await qorAgent(sandbox.path('bin'))
   process.env.PATH = `${sandbox.path('bin')}:${process.env.PATH}`
   resetVellResolution()
+}
+
+test('a restart stays in the session of its tab, and opens a fresh one where there is none', async () => {
+  await installQor()
+  const env = scriptEnv({ on: { prompt: [{ run: [{ say: 'Yes.' }] }] } }, logFile())
+  const { id } = await manager.createWorkspace('restarted', sandbox.repo('restarted'))
+  manager.setActiveWorkspace(id)
+  const openSession = async () => {
+    const { runtimeId } = manager.createNewSessionRuntime(id)
+    await manager.startSessionRuntime(runtimeId, { env, engine: 'qor' })
+    await manager.promptSessionRuntime(runtimeId, 'help')
+    const info = () => manager.getSessionRuntime(runtimeId)!
+    await eventually(() => expect(info().activity).toBe('completed'))
+    return info()
+  }
+  const [older, newer] = [await openSession(), await openSession()]
+  await manager.closeSessionRuntime(newer.runtimeId)
+  await manager.sessionRuntimeExited(newer.runtimeId)
+  // The first one leaves this session as the last that was written, though not the last that was used.
+  for (const _press of [1, 2]) {
+    expect(await request('vell:restart', { env })).toMatchObject({ status: 'running' })
+    expect(manager.getSessionRuntimes(id)).toMatchObject([
+      { runtimeId: older.runtimeId, sessionPath: older.sessionPath },
+    ])
+  }
+
+  await manager.closeSessionRuntime(older.runtimeId)
+  expect(await request('vell:restart', { env })).toMatchObject({ status: 'running' })
+  const [fresh, ...others] = manager.getSessionRuntimes(id)
+  expect(others).toEqual([])
+  expect([older.sessionPath, newer.sessionPath]).not.toContain(fresh?.sessionPath)
+})
+
+test('a session goes on with its own agent and the tools of that one', async () => {
+  const env = scriptEnv({}, logFile())
+  await installQor()
   const { id } = await manager.createWorkspace('both', sandbox.repo('both'))
   const { runtimeId } = manager.createNewSessionRuntime(id)
   await manager.startSessionRuntime(runtimeId, { env, engine: 'qor' })

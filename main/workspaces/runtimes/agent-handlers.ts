@@ -45,22 +45,22 @@ async function startAgent(manager: WorkspaceManager, value: unknown): Promise<Ve
   return agent.getStatus()
 }
 
+/** Goes on with the tab's own session; without a tab it opens a fresh one, as a first prompt does. */
 async function restartAgent(manager: WorkspaceManager, value: unknown): Promise<VellStatus> {
-  const chosen = validateStartOptions(value)
+  const chosen = { continueSession: false, ...validateStartOptions(value) }
+  // Before any wait, in which the user may go to another one.
   const workspace = manager.requireActiveWorkspace()
-  const settings = await loadAppSettings()
-  const agent = manager.getVellManager(workspace.id)
+  const tab = manager.getWorkspaceSessionRuntime(workspace.id)
+  if (!tab) return startAgent(manager, chosen)
+  const agent = manager.getSessionManager(tab.runtimeId)
   if (!agent) throw new Error(t('errors.vell.noManagerForWorkspace'))
-  const runtime = manager.getSessionRuntime(manager.runtimeIdFor(agent))
-  const base = { cwd: workspace.path, ...chosen }
-  const bound = manager.withSessionEngine(runtime?.runtimeId, base)
-  const options = applySettings(keepModel(bound, agent), settings)
-  if (runtime) {
-    await manager.restartSessionRuntime(runtime.runtimeId, options)
-    return agent.getStatus()
-  }
-  agent.stop()
-  return agent.start(await options)
+  const settings = await loadAppSettings()
+  const bound = manager.withSessionEngine(tab.runtimeId, { cwd: workspace.path, ...chosen })
+  await manager.restartSessionRuntime(
+    tab.runtimeId,
+    applySettings(keepModel(bound, agent), settings),
+  )
+  return agent.getStatus()
 }
 
 /** The agent of the active workspace: its life and what the user says to it. */

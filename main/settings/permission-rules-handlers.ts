@@ -34,8 +34,8 @@ export function registerPermissionRulesHandlers({
   applyTrust,
 }: {
   workspaceManager: WorkspaceManager
-  /** Agents learn at their start whether their folder is trusted. */
-  applyTrust: (workspace: Workspace) => Promise<void>
+  /** Agents learn at their start which folders are trusted. */
+  applyTrust: () => Promise<void>
 }): void {
   const activeFolder = () => workspaceManager.getActiveWorkspace()?.path ?? null
   /** By the time a request arrives, another workspace may be the active one. */
@@ -107,7 +107,7 @@ export function registerPermissionRulesHandlers({
     const path = folder ?? workspace.path
     if (trusted !== workspaceTrustStore.isTrusted(path)) {
       await (trusted ? workspaceTrustStore.trust(path) : workspaceTrustStore.revoke(path))
-      await applyTrust(workspace)
+      await applyTrust()
     }
     return buildWorkspaceRulesStatus(path)
   })

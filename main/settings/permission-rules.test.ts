@@ -188,6 +188,31 @@ test('new trust waits for the end of a turn, and of work beside it; trust taken 
   expect(manager.getSessionRuntime(working)).toMatchObject({ status: 'running', activity: null })
 })
 
+test('a folder that also belongs to a linked task is trusted in both, even if the task cannot be told', async () => {
+  const folder = repo('twice', { a: 'a' })
+  const project = await manager.createWorkspace('twice', folder)
+  const members = [{ name: 'twice', sourcePath: folder, role: 'main' as const }]
+  const set = { id: 'twice', name: 'Twice', createdAt: 0, updatedAt: 0, members }
+  const task = await manager.createLinkedTaskWorkspace(set, { mode: 'inPlace' })
+  const script = { on: { prompt: [{ run: [{ wait: 'forever' as const }] }] } }
+  Object.assign(process.env, scriptEnv(script, path('twice.log')))
+  const { runtimeId } = manager.createNewSessionRuntime(project.id)
+  await manager.startSessionRuntime(runtimeId)
+  const setTrust = async (isTrusted: boolean) => {
+    const before = manager.getSessionRuntime(runtimeId)?.pid
+    await request('permission-rules:set-workspace-trust', isTrusted, folder)
+    expect(manager.getSessionRuntime(runtimeId)).toMatchObject({ status: 'running' })
+    expect(manager.getSessionRuntime(runtimeId)?.pid).not.toBe(before)
+  }
+
+  await setTrust(true)
+  await manager.promptSessionRuntime(runtimeId, 'go')
+  const map = path('data/repo-maps', `${task.id}.json`)
+  rmSync(map)
+  mkdirSync(map)
+  await setTrust(false)
+})
+
 test('trust goes to the folder that was asked about, whichever is shown by now', async () => {
   const asked = repo('asked', { a: 'a' })
   const shown = repo('shown', { a: 'a' })

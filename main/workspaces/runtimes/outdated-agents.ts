@@ -26,7 +26,7 @@ interface Rule {
 export function restartOutdatedAgents(
   manager: WorkspaceManager,
   { isOutdated, isUrgent = () => false, settings: newer = () => ({}) }: Rule,
-): (workspaceId?: string) => Promise<void> {
+): () => Promise<void> {
   let nextCheck: NodeJS.Timeout | undefined
 
   const isDue = (runtime: SessionRuntimeInfo) =>
@@ -71,8 +71,8 @@ export function restartOutdatedAgents(
   }
 
   manager.onSessionRuntime(follow)
-  return async (workspaceId) => {
-    const runtimes = manager.getSessionRuntimes(workspaceId)
+  return async () => {
+    const runtimes = manager.getSessionRuntimes()
     await Promise.all(runtimes.map(({ runtimeId }) => restart(runtimeId)))
   }
 }

@@ -171,6 +171,7 @@ test.each(['vell', 'qor'] as const)(
           [failing],
           [{ run: [{ say: 'Half' }, { wait: 'forever' }] }],
           [failing, retry('start'), { run: [{ say: 'Whole' }] }, retry('end')],
+          [failing, retry('start'), { wait: 'forever' }],
           [failing],
           [{ reply: {} }, { exit: 1 }],
         ],
@@ -192,12 +193,18 @@ test.each(['vell', 'qor'] as const)(
     await expectMarks(null, 'working', 'failed')
     await prompt()
     await expectMarks('failed', 'working')
-    await manager.getSessionManager(runtimeId)!.sendCommand({ type: 'abort' })
+    const stop = () => manager.getSessionManager(runtimeId)!.sendCommand({ type: 'abort' })
+    await stop()
     await expectMarks('working', 'completed')
     await prompt()
-    await expectMarks('completed', 'working', 'failed', null, 'working', 'completed')
+    await expectMarks('completed', 'working', 'failed', 'working', 'completed')
     await prompt()
-    await expectMarks('completed', 'working', 'failed')
+    await expectMarks('completed', 'working', 'failed', 'working')
+    // This agent doesn't tell that it gives up.
+    await stop()
+    await expectMarks('working', 'failed')
+    await prompt()
+    await expectMarks('failed', 'working', 'failed')
     // That its agent is gone is news of its own.
     await prompt()
     await expectMarks('failed', null, 'failed')

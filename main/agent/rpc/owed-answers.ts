@@ -4,9 +4,21 @@ import {
   reportsNoAgentRun,
 } from '../../../shared/prompts/prompt-outcome'
 import type { AgentEvent, AgentRpcResponse } from '../../../shared/types/agent'
+import { awakeTimeout } from '../../base/awake-timeout'
 
 /** Commands that may take long; all others are answered at once. */
 const WORK = new Set(['prompt', 'compact', 'bash', 'fork', 'branch', 'clone', 'export_html'])
+
+/** Only after a run has failed does an agent say that it tries again. */
+export const RETRY_PATIENCE_MS = 500
+
+interface OwedAnswersHost {
+  onChange(): void
+  /** Whether the run that ends has failed. */
+  hasRunFailed(): boolean
+  /** The user has stopped a retry that was announced. */
+  onRetryStopped(): void
+}
 
 /** Tracks work that has no turn events, so that a busy agent is not mistaken for idle. */
 export class OwedAnswers {
@@ -15,19 +27,22 @@ export class OwedAnswers {
    * request has timed out.
    */
   private readonly unanswered = new Map<unknown, { awaitsRun: boolean }>()
+  private readonly unansweredStops = new Set<unknown>()
   /** Accepted, and the run that will answer it hasn't begun. */
   private hasOpenPrompt = false
-  /** A failed turn is about to begin anew. */
-  private isRetrying = false
+  /** A failed run may be tried again, or will be. Meanwhile the agent's state tells of no run. */
+  private retry: 'possible' | 'announced' | null = null
+  private cancelPatience = () => {}
   private wasOwing = false
 
-  constructor(private readonly onChange: () => void) {}
+  constructor(private readonly host: OwedAnswersHost) {}
 
   get isOwing(): boolean {
-    return this.unanswered.size > 0 || this.hasOpenPrompt || this.isRetrying
+    return this.unanswered.size > 0 || this.hasOpenPrompt || this.retry !== null
   }
 
   noteCommand(id: string, type: string): void {
+    if (type === 'abort') this.unansweredStops.add(id)
     if (!WORK.has(type)) return
     this.unanswered.set(id, { awaitsRun: type === 'prompt' })
     this.tell()
@@ -38,16 +53,18 @@ export class OwedAnswers {
       this.hasOpenPrompt = false
       for (const command of this.unanswered.values()) command.awaitsRun = false
     }
-    if (frame.type === 'auto_retry_start') this.isRetrying = true
-    if (frame.type === 'agent_start' || frame.type === 'auto_retry_end') this.isRetrying = false
+    if (frame.type === 'agent_end' && this.host.hasRunFailed()) this.awaitRetry()
+    if (frame.type === 'auto_retry_start') this.setRetry('announced')
+    if (frame.type === 'agent_start' || frame.type === 'auto_retry_end') this.setRetry(null)
     if (frame.type === 'response') this.noteReply(frame as unknown as AgentRpcResponse)
     this.tell()
   }
 
   forget(): void {
     this.unanswered.clear()
+    this.unansweredStops.clear()
     this.hasOpenPrompt = false
-    this.isRetrying = false
+    this.setRetry(null)
     this.tell()
   }
 
@@ -57,11 +74,31 @@ export class OwedAnswers {
     }
     this.unanswered.delete(reply.id)
     if (reportsNoAgentRun(reply)) this.hasOpenPrompt = false
+    if (this.unansweredStops.delete(reply.id) && !promptRefusal(reply)) this.stopRetry()
+  }
+
+  private awaitRetry(): void {
+    this.setRetry('possible')
+    this.cancelPatience = awakeTimeout(() => {
+      this.setRetry(null)
+      this.tell()
+    }, RETRY_PATIENCE_MS)
+  }
+
+  private stopRetry(): void {
+    const wasAnnounced = this.retry === 'announced'
+    this.setRetry(null)
+    if (wasAnnounced) this.host.onRetryStopped()
+  }
+
+  private setRetry(retry: typeof this.retry): void {
+    this.cancelPatience()
+    this.retry = retry
   }
 
   private tell(): void {
     if (this.isOwing === this.wasOwing) return
     this.wasOwing = this.isOwing
-    this.onChange()
+    this.host.onChange()
   }
 }

@@ -1,9 +1,11 @@
 import { writeFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import type { AgentScript } from '../../../dev/agent/testing'
 import type { AgentEvent } from '../../../shared/types/agent'
 import { eventually } from '../../../test/eventually'
 import { scriptedAgents } from '../testing'
+import { RETRY_PATIENCE_MS } from './owed-answers'
 
 const agent = scriptedAgents()
 
@@ -349,4 +351,43 @@ test('an agent owes an answer from a long command or a failed turn on, until it 
   manager.stop()
   await left
   expect(manager.owesAnswer).toBe(false)
+})
+
+test('an agent owes an answer after a failed run, until it is clear that none will follow', async () => {
+  const event = (type: string) => ({ send: { type } })
+  const failure = { role: 'assistant', content: [], stopReason: 'error' }
+  const failedRun = [
+    event('agent_start'),
+    { send: { type: 'agent_end', messages: [failure] } },
+    { reply: {} },
+  ]
+  const { manager, start, frames } = agent({
+    on: {
+      prompt: [failedRun, [...failedRun, { wait: 100 }, event('auto_retry_start')], failedRun],
+      get_state: [{ reply: { data: { isStreaming: false } } }],
+      steer: [event('auto_retry_start'), event('agent_start'), { reply: {} }],
+      abort: [[{ reply: { success: false } }], [{ reply: {} }]],
+    },
+  })
+  await start()
+  const after = async (type: string) => {
+    await manager.sendCommand({ type, message: '' })
+    return manager.owesAnswer
+  }
+  const untilPatienceEnds = () => sleep(RETRY_PATIENCE_MS + 100)
+  expect([await after('prompt'), await after('get_state')]).toEqual([true, true])
+  await untilPatienceEnds()
+  expect(manager.owesAnswer).toBe(false)
+
+  await after('prompt')
+  await untilPatienceEnds()
+  expect([await after('get_state'), await after('abort')]).toEqual([true, true])
+  const toldEnds = () => frames().filter(({ type }) => type === 'auto_retry_end')
+  expect(toldEnds()).toEqual([])
+  expect(await after('abort')).toBe(false)
+  expect(toldEnds()).toEqual([{ type: 'auto_retry_end', success: false }])
+
+  expect([await after('prompt'), await after('abort')]).toEqual([true, false])
+  expect(toldEnds()).toHaveLength(1)
+  expect(await after('steer')).toBe(false)
 })

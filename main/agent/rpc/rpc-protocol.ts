@@ -10,6 +10,7 @@ import { isRecord } from '../../../shared/values'
 import { awakeTimeout } from '../../base/awake-timeout'
 import { parseShallow } from '../../base/parse-shallow'
 import { isRpcChunkFrame, RpcFrameDecoder } from './frame-decoder'
+import { LastAnswer } from './last-answer'
 import { OwedAnswers } from './owed-answers'
 import { PromptResults } from './prompt-results'
 import { StreamingTextTracker } from './streaming-text'
@@ -60,16 +61,26 @@ export class RpcProtocol {
   private readonly pendingResponses = new Map<string, WaitingCommand>()
   private readonly streamingText = new StreamingTextTracker()
   private readonly promptResults = new PromptResults()
+  private readonly lastAnswer = new LastAnswer()
   private readonly owedAnswers: OwedAnswers
   private rpcFrameDecoder = new RpcFrameDecoder()
   private nextRequestId = 1
 
   constructor(private readonly host: RpcHost) {
-    this.owedAnswers = new OwedAnswers(() => host.onOwingChange())
+    this.owedAnswers = new OwedAnswers({
+      onChange: () => host.onOwingChange(),
+      hasRunFailed: () => this.hasFailedAnswer,
+      // Not every agent tells it.
+      onRetryStopped: () => this.pass({ type: 'auto_retry_end', success: false }),
+    })
   }
 
   get owesAnswer(): boolean {
     return this.owedAnswers.isOwing
+  }
+
+  get hasFailedAnswer(): boolean {
+    return this.lastAnswer.hasFailed
   }
 
   sendCommand<Data = Record<string, unknown>>(
@@ -117,9 +128,13 @@ export class RpcProtocol {
       return
     }
     const heard = frame && this.promptResults.observe(frame)
-    if (!heard) return
-    this.handleFrame(heard)
-    this.owedAnswers.observe(heard)
+    if (heard) this.pass(heard)
+  }
+
+  private pass(frame: AgentEvent): void {
+    this.lastAnswer.observe(frame)
+    this.handleFrame(frame)
+    this.owedAnswers.observe(frame)
   }
 
   getStreamingText(): StreamingTextSnapshot {

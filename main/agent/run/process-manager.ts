@@ -20,7 +20,6 @@ import { getConfiguredEngineKind, resolveStartCli } from '../find/cli'
 import { expectChildren } from '../process/process-groups'
 import { FORCE_KILL_TIMEOUT_MS, terminateTree } from '../process/process-tree'
 import { DeltaJoiner } from '../rpc/delta-joiner'
-import { LastAnswer } from '../rpc/last-answer'
 import { LineReader } from '../rpc/line-reader'
 import {
   type AgentRpcCommand,
@@ -95,7 +94,6 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   private readonly startupTimeouts: Required<VellStartupTimeouts>
   private readonly protocol: RpcProtocol
   private readonly deltas = new DeltaJoiner((event) => this.report(event))
-  private readonly lastAnswer = new LastAnswer()
   /** The number of events emitted so far. */
   private reported = 0
   private process: ChildProcess | null = null
@@ -136,7 +134,6 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
 
   private report(event: AgentEvent): void {
     this.reported++
-    this.lastAnswer.observe(event)
     this.emit('event', event)
     if (typeof event.type === 'string' && !OWN_EVENTS.has(event.type)) this.emit(event.type, event)
   }
@@ -158,7 +155,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
 
   /** Whether the latest run's latest answer ended in an error; known by the time the run ends. */
   get hasFailedAnswer(): boolean {
-    return this.lastAnswer.hasFailed
+    return this.protocol.hasFailedAnswer
   }
 
   getStreamingText(): StreamingTextSnapshot {

@@ -1,6 +1,5 @@
-import { setTimeout as sleep } from 'node:timers/promises'
-import { isBusy } from '../../../shared/agent/activity'
 import type { Broadcast } from '../../../shared/bridge/contract'
+import { RETRY_PATIENCE_MS } from '../../agent/rpc/owed-answers'
 import type { VellRpcManager } from '../../agent/run/process-manager'
 import { appLog } from '../../base/app-log'
 import { handle } from '../../base/handle'
@@ -9,13 +8,9 @@ import {
   type ActivityNotice,
   type ActivityTarget,
   createWorkspaceActivityTracker,
-  type TurnOutcome,
   type WorkspaceActivityTracker,
 } from './activity'
 import { type WindowControls, WorkspaceNotifier } from './notifications'
-
-/** Only after a failed answer does an agent say that it tries again. */
-const RETRY_PATIENCE_MS = 500
 
 interface ActivityContext {
   workspaceManager: WorkspaceManager
@@ -36,22 +31,24 @@ export function wireWorkspaceActivity(
     workspaceName: (workspaceId) => workspaceManager.getWorkspace(workspaceId)?.name,
     pushActivation: (intent) => broadcast('event:activate-workspace', intent),
   })
-  const notify = async (notice: ActivityNotice) => {
-    if (notice.kind === 'failed') {
-      await sleep(RETRY_PATIENCE_MS, undefined, { ref: false })
-      const runtime = workspaceManager.getSessionRuntime(notice.runtimeId ?? null)
-      if (runtime && isBusy(runtime)) return
-    }
-    await notifier.notify(notice)
+  const notify = (notice: ActivityNotice) => {
+    notifier.notify(notice).catch((error: unknown) => {
+      appLog.warn('notifications', 'Failed to show desktop notification', error)
+    })
   }
+  /** By runtime: notices of failures that its agent may yet make good by trying again. */
+  const heldBack = new Map<string | undefined, NodeJS.Timeout>()
   const tracker = createWorkspaceActivityTracker({
     getActiveWorkspaceId,
     now: Date.now,
     onChange: (map) => broadcast('event:workspace-activity', map),
     onNotify: (notice) => {
-      notify(notice).catch((error: unknown) => {
-        appLog.warn('notifications', 'Failed to show desktop notification', error)
-      })
+      if (notice.kind !== 'failed') {
+        notify(notice)
+        return
+      }
+      clearTimeout(heldBack.get(notice.runtimeId))
+      heldBack.set(notice.runtimeId, setTimeout(notify, RETRY_PATIENCE_MS, notice).unref())
     },
     onAnswered: (workspaceId) => notifier.withdrawQuestion(workspaceId),
   })
@@ -67,13 +64,20 @@ export function wireWorkspaceActivity(
       if (workspaceId !== null) react(workspaceId, targetOf(manager))
     }
     manager.on('agent_start', whenOwned(tracker.handleAgentStart))
-    const endsAs = (outcome: TurnOutcome) =>
-      whenOwned((id, target) => tracker.handleAgentEnd(id, target, outcome))
-    manager.on('agent_end', () => endsAs(manager.hasFailedAnswer ? 'failed' : 'completed')())
+    const endTurn = whenOwned((id, target) =>
+      tracker.handleAgentEnd(id, target, manager.hasFailedAnswer ? 'failed' : 'completed'),
+    )
+    manager.on('agent_end', endTurn)
     // The agent tries a failed answer again by itself, and the turn goes on.
-    manager.on('auto_retry_start', whenOwned(tracker.handleAgentStart))
+    manager.on(
+      'auto_retry_start',
+      whenOwned((id, target) => {
+        clearTimeout(heldBack.get(target.runtimeId))
+        tracker.handleAgentStart(id, target)
+      }),
+    )
     manager.on('auto_retry_end', ({ success }) => {
-      if (success !== true) endsAs('failed')()
+      if (success !== true) endTurn()
     })
     manager.on('status-change', (status) =>
       whenOwned((id, target) => tracker.handleStatusChange(id, status, target))(),

@@ -93,12 +93,15 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
     entry.info = info
     table.setActivity(entry, 'working')
   })
+  const endTurn = () => table.setActivity(entry, manager.hasFailedAnswer ? 'failed' : 'completed')
   on('agent_end', () => {
     asking.clear()
-    table.setActivity(entry, manager.hasFailedAnswer ? 'failed' : 'completed')
+    endTurn()
   })
-  on('auto_retry_start', () => {
-    if (entry.info.activity === 'failed') table.setActivity(entry, null)
+  // The agent tries a failed answer again by itself, and the turn goes on.
+  on('auto_retry_start', () => table.setActivity(entry, 'working'))
+  on('auto_retry_end', ({ success }) => {
+    if (success !== true) endTurn()
   })
   on('prompt_result', (event) => {
     if (entry.runlessPromptRuns !== entry.agentRunStarts) return

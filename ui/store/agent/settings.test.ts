@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { held, openStore, refusal, runtime, sessionFile } from '../testing'
+import { held, openStore, RUNNING, refusal, runtime, sessionFile } from '../testing'
 
 test('a model or level that the agent refuses is no new default', async () => {
   const refuse = () => refusal('no key')
@@ -43,4 +43,17 @@ test('a new permission mode leaves alone the turn of a session shown meanwhile',
   finish()
   await changed
   expect(bridge.callsTo('vell:restart')).toEqual([])
+})
+
+test('a new permission mode that the user confirms also stops an agent that may try again', async () => {
+  const { get, bridge, settle } = await openStore({
+    'settings:save': () => ({}) as never,
+    'vell:restart': () => RUNNING,
+  })
+  get().handleSessionRuntime(runtime('a', { activity: 'failed', owesAnswer: true }))
+  const changed = get().setPermissionMode('plan-readonly')
+  await settle()
+  get().resolveConfirm(true)
+  await changed
+  expect(bridge.callsTo('vell:restart')).toHaveLength(1)
 })

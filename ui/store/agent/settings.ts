@@ -120,8 +120,11 @@ export const createAgentSettingsSlice: Slice<AgentSettingsSlice> = (set, get) =>
       const { permissionMode: _, ...settingsDraft } = get().settingsDraft
       set({ settingsDraft })
       // Main restarts the idle agents whose mode has changed, but it lets a turn come to its end.
-      const { isStreaming, vellStatus, restartVell } = get()
-      if (vellStatus === 'running' && isStreaming && isShown()) await restartVell()
+      const { isStreaming, vellStatus, sessionRuntimes, activeSessionRuntimeId, restartVell } =
+        get()
+      const { owesAnswer = false } = sessionRuntimes[activeSessionRuntimeId ?? ''] ?? {}
+      const isAtWork = isStreaming || owesAnswer
+      if (vellStatus === 'running' && isAtWork && isShown()) await restartVell()
     },
     loadCommands: async () => {
       const isShown = whileShown(get)

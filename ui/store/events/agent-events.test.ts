@@ -308,6 +308,21 @@ test('an automatic retry that works out lets the queue go on, save after a stop'
   expect(bridge.callsTo('vell:prompt').map(([text]) => text)).toEqual(['typed', 'next'])
 })
 
+test('between two attempts the turn goes on, and its queue waits for the end', async () => {
+  const { emit, get, bridge, settle } = await openStore()
+  const failed = [START, end(assistant('', { stopReason: 'error', errorMessage: 'busy' })), END]
+  const turn = () => ({ isStreaming: get().isStreaming, held: get().heldSendQueues })
+  get().queuePrompt('w1', 'next', [])
+  emit(...failed)
+  expect(turn()).toEqual({ isStreaming: false, held: ['w1'] })
+  emit({ type: 'auto_retry_start', attempt: 1, maxAttempts: 3 })
+  expect(turn()).toEqual({ isStreaming: true, held: [] })
+  emit({ type: 'auto_retry_end', success: false })
+  expect(turn()).toEqual({ isStreaming: false, held: ['w1'] })
+  await settle()
+  expect(bridge.callsTo('vell:prompt')).toEqual([])
+})
+
 test('a flood of tool calls leaves the newest ones on screen', async () => {
   const { emit, get } = await openStore()
   const calls = Array.from({ length: 1500 }, (_, n) => ({

@@ -241,7 +241,10 @@ const HANDLERS = new Map<string, Handler>(
       void get().refreshSessionStats()
     },
 
-    auto_retry_start: (_set, get, { attempt, maxAttempts, errorMessage }) => {
+    auto_retry_start: (set, get, { attempt, maxAttempts, errorMessage }) => {
+      // The turn goes on, and what waits for its end goes on waiting.
+      set({ isStreaming: true })
+      resumeSendQueue(set, get)
       addNotice(
         get,
         t('store.messages.retrying', {
@@ -262,6 +265,8 @@ const HANDLERS = new Map<string, Handler>(
         chatMemory().hasTurnFailed = false
         resumeSendQueue(set, get)
       } else {
+        // Between two attempts no run is left to end the turn.
+        if (get().isStreaming) settleSendQueue(set, get, true)
         set({ isStreaming: false })
         void get().refreshSessionStats()
       }

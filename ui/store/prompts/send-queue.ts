@@ -9,13 +9,13 @@ import type { GetStore, SetStore, Slice } from '../store'
 import { joinDrafts, shownWorkspaceId } from './composer'
 import { deliverPrompt } from './deliver'
 import {
-  holdSendQueue,
   isForAnySession,
   isForRuntime,
   isForShownSession,
   isSessionOnItsWay,
   type QueuedPrompt,
   type SendQueues,
+  settleSendQueue,
   withHeld,
   withoutAwaiting,
   withoutQueued,
@@ -92,7 +92,8 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
   )
   if (!first) return
   const hasFailed = state.sessionRuntimes[state.activeSessionRuntimeId ?? '']?.activity === 'failed'
-  if (state.vellStatus === 'error' || (hasFailed && !first.awaitsSession)) holdSendQueue(set, get)
+  const isStuck = state.vellStatus === 'error' || (hasFailed && !first.awaitsSession)
+  if (isStuck) settleSendQueue(set, get, true)
   else await get().sendQueuedPromptNow(workspaceId, first.id)
 }
 

@@ -4,10 +4,14 @@ import {
   reportsNoAgentRun,
 } from '../../../shared/prompts/prompt-outcome'
 import type { AgentEvent, AgentRpcResponse } from '../../../shared/types/agent'
+import { isRecord } from '../../../shared/values'
 import { awakeTimeout } from '../../base/awake-timeout'
 
 /** Commands that may take long; all others are answered at once. */
 const WORK = new Set(['prompt', 'compact', 'bash', 'fork', 'branch', 'clone', 'export_html'])
+
+/** Commands that end whatever the session does, even a retry, of whose end not every agent tells. */
+const STOPS = new Set(['abort', 'fork', 'branch', 'clone'])
 
 /** Only after a run has failed does an agent say that it tries again. */
 export const RETRY_PATIENCE_MS = 500
@@ -16,7 +20,7 @@ interface OwedAnswersHost {
   onChange(): void
   /** Whether the run that ends has failed. */
   hasRunFailed(): boolean
-  /** The user has stopped a retry that was announced. */
+  /** A retry that was announced won't come. */
   onRetryStopped(): void
 }
 
@@ -42,7 +46,7 @@ export class OwedAnswers {
   }
 
   noteCommand(id: string, type: string): void {
-    if (type === 'abort') this.unansweredStops.add(id)
+    if (STOPS.has(type)) this.unansweredStops.add(id)
     if (!WORK.has(type)) return
     this.unanswered.set(id, { awaitsRun: type === 'prompt' })
     this.tell()
@@ -74,7 +78,9 @@ export class OwedAnswers {
     }
     this.unanswered.delete(reply.id)
     if (reportsNoAgentRun(reply)) this.hasOpenPrompt = false
-    if (this.unansweredStops.delete(reply.id) && !promptRefusal(reply)) this.stopRetry()
+    const isCancelled = isRecord(reply.data) && reply.data.cancelled === true
+    const isDone = reply.success && !isCancelled
+    if (this.unansweredStops.delete(reply.id) && isDone) this.stopRetry()
   }
 
   private awaitRetry(): void {

@@ -363,7 +363,13 @@ test('an agent owes an answer after a failed run, until it is clear that none wi
   ]
   const { manager, start, frames } = agent({
     on: {
-      prompt: [failedRun, [...failedRun, { wait: 100 }, event('auto_retry_start')], failedRun],
+      prompt: [
+        failedRun,
+        [...failedRun, { wait: 100 }, event('auto_retry_start')],
+        failedRun,
+        [event('auto_retry_start'), ...failedRun.slice(-1)],
+      ],
+      fork: [[{ reply: { data: { cancelled: true } } }], [{ reply: {} }]],
       get_state: [{ reply: { data: { isStreaming: false } } }],
       steer: [event('auto_retry_start'), event('agent_start'), { reply: {} }],
       abort: [[{ reply: { success: false } }], [{ reply: {} }]],
@@ -390,4 +396,8 @@ test('an agent owes an answer after a failed run, until it is clear that none wi
   expect([await after('prompt'), await after('abort')]).toEqual([true, false])
   expect(toldEnds()).toHaveLength(1)
   expect(await after('steer')).toBe(false)
+
+  await after('prompt')
+  await after('get_state')
+  expect([await after('fork'), await after('fork')]).toEqual([true, false])
 })

@@ -70,7 +70,6 @@ export class RpcProtocol {
     this.owedAnswers = new OwedAnswers({
       onChange: () => host.onOwingChange(),
       hasRunFailed: () => this.hasFailedAnswer,
-      // Not every agent tells it.
       onRetryStopped: () => this.pass({ type: 'auto_retry_end', success: false }),
     })
   }

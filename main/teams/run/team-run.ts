@@ -213,6 +213,10 @@ export class TeamRun {
     })
     manager.on('agent_start', () => this.setWorking(agentName, true))
     manager.on('agent_end', () => this.setWorking(agentName, false))
+    manager.on('auto_retry_start', () => this.setWorking(agentName, true))
+    manager.on('auto_retry_end', ({ success }) => {
+      if (success !== true) this.setWorking(agentName, false)
+    })
     manager.on('exit', ({ code }) => {
       if (!this.stopping) this.memberExited(agentName, code)
     })

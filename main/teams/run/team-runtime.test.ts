@@ -3,14 +3,18 @@ import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { scriptEnv, vellAgent } from '../../../dev/agent/testing'
+import { setVellExecutableOverride } from '../../agent/find/cli'
 import { leaderInboxPath } from '../folder/places'
+import { normalizeTeamRole } from '../line-up/roles'
 import { normalizeTeamSquad } from '../line-up/squads'
-import { writeTeamSquad } from '../line-up/stores'
+import { writeTeamRoleFiles, writeTeamSquad } from '../line-up/stores'
 import { TEAMS_EXTENSION_ENTRY, teamsExtensionPackageDir } from '../package/package-files'
 import { noteMovedTeam } from './moved-teams'
 import { TeamRuntime } from './team-runtime'
 
 const SQUAD_ID = '0b0f6c1e-0000-4000-8000-000000000009'
+const ROLE_ID = '0b0f6c1e-0000-4000-8000-000000000010'
 const ANSWER = { type: 'response', success: true, data: {} }
 
 let dir: string
@@ -53,7 +57,7 @@ function openRuntime() {
         finishInstall = () => {
           const entry = join(teamsExtensionPackageDir(join(dir, 'agent')), TEAMS_EXTENSION_ENTRY)
           mkdirSync(dirname(entry), { recursive: true })
-          writeFileSync(entry, '')
+          writeFileSync(entry, 'export default () => {}')
           resolve({ ok: true })
         }
       }),
@@ -159,4 +163,24 @@ test('a leader that has ended is asked for its summary once it runs again', asyn
   leader.status = 'running'
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce(), { interval: 500, timeout: 20_000 })
   await runtime.stopAll()
+})
+
+test('a teammate is at work while it tries a failed answer again', async () => {
+  setVellExecutableOverride(await vellAgent(), 'vell')
+  const teamsRoot = join(dir, 'agent', 'teams')
+  const { role } = normalizeTeamRole({ id: ROLE_ID, name: 'Scout' })
+  await writeTeamRoleFiles(teamsRoot, role, 'Look around.')
+  const members = [{ roleId: ROLE_ID }]
+  const { squad } = normalizeTeamSquad({ id: SQUAD_ID, name: 'Pair', members })
+  await writeTeamSquad(teamsRoot, squad)
+  const events = ['agent_start', 'agent_end', 'auto_retry_start']
+  const script = { start: events.map((type) => ({ send: { type } })) }
+  for (const [name, value] of Object.entries(scriptEnv(script))) vi.stubEnv(name, value)
+
+  const { runtime, install, finishInstall } = openRuntime()
+  onTestFinished(() => runtime.stopAll())
+  const start = runtime.start('r', SQUAD_ID)
+  await vi.waitFor(() => expect(install).toHaveBeenCalled())
+  finishInstall()
+  expect((await start).r?.members).toMatchObject([{ status: 'running', isWorking: true }])
 })

@@ -109,13 +109,13 @@ import type {
   TeamRole,
   TeamRoleExportReply,
   TeamRoleImportReply,
+  TeamRoleSaveRequest,
   TeamRoleSaveResult,
   TeamRolesReport,
-  TeamRoleWithPrompt,
   TeamSessionTasks,
   TeamSettings,
   TeamSettingsReport,
-  TeamSquad,
+  TeamSquadSaveRequest,
   TeamSquadSaveResult,
   TeamSquadsReport,
   TeamStartResult,
@@ -388,7 +388,7 @@ export interface BridgeRequests {
   'ask-user:dismiss': (id: string) => AskUserReport
 
   'team-roles:list': () => TeamRolesReport
-  'team-roles:save': (request: TeamRoleWithPrompt) => TeamRoleSaveResult
+  'team-roles:save': (request: TeamRoleSaveRequest) => TeamRoleSaveResult
   'team-roles:delete': (id: string) => TeamRolesReport
   'team-roles:list-models': () => ConfiguredModel[]
   'team-roles:open-folder': (id?: string) => string
@@ -398,7 +398,7 @@ export interface BridgeRequests {
   'team-roles:import-prompt': (id: string) => PromptLibraryImportReply
 
   'team-squads:list': () => TeamSquadsReport
-  'team-squads:save': (request: { squad: TeamSquad }) => TeamSquadSaveResult
+  'team-squads:save': (request: TeamSquadSaveRequest) => TeamSquadSaveResult
   'team-squads:delete': (id: string) => TeamSquadsReport
   'team-squads:open-folder': (id?: string) => string
 

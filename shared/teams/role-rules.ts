@@ -57,6 +57,9 @@ export function effectiveTeamMemberTools(
   return toolsForEngine(engine).filter(isGranted)
 }
 
+/** Fields of a stored role or squad that nobody edits. */
+export const isTimeOfSave = (field: string): boolean => /^(created|updated)At$/.test(field)
+
 /** Roles and squads are folders under their ids: no path is built from anything else. */
 export const isTeamId = (value: unknown): value is string =>
   typeof value === 'string' &&

@@ -114,10 +114,15 @@ export interface TeamRolesReport {
   teamsExtensionPath: string | null
 }
 
-export interface TeamRoleSaveResult {
-  role: TeamRole
-  report: TeamRolesReport
-}
+/** A save may say which stored version it replaces, null for none, and is refused when another is there. */
+type Replacing<Request, Stored> = Request & { replaces?: Stored | null }
+type SaveResult<Saved, Stored> = Saved | { changed: Stored | null }
+
+export type TeamRoleSaveRequest = Replacing<TeamRoleWithPrompt, TeamRoleWithPrompt>
+export type TeamRoleSaveResult = SaveResult<
+  { role: TeamRole; report: TeamRolesReport },
+  TeamRoleWithPrompt
+>
 
 export type TeamRoleImportReply = DialogResult<TeamRoleWithPrompt & { issues: TeamIssue[] }>
 export type TeamRoleExportReply = DialogResult<{ path: string }>
@@ -178,10 +183,11 @@ export interface TeamSquadsReport {
   teamsExtensionPath: string | null
 }
 
-export interface TeamSquadSaveResult {
-  squad: TeamSquad
-  report: TeamSquadsReport
-}
+export type TeamSquadSaveRequest = Replacing<{ squad: TeamSquad }, TeamSquad>
+export type TeamSquadSaveResult = SaveResult<
+  { squad: TeamSquad; report: TeamSquadsReport },
+  TeamSquad
+>
 
 export interface PromptLibraryRole {
   id: string

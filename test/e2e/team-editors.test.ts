@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
@@ -8,6 +8,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startPracticeSite } from '../../dev/practice-site/site'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
+import { saveTeam } from './live-team'
 import { watchRequests } from './page-requests'
 
 /** How a person gets about in the Team view. */
@@ -152,6 +153,85 @@ test('roles and the teams made of them are kept, and no edit is lost', async () 
   await press('Save team')
   await saved()
 }, 180_000)
+
+test('what was changed outside the window is not replaced or brought back unasked', async () => {
+  const { home, folder } = createProject()
+  const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
+  const squadId = await saveTeam(page, 'Pair', ['Reader', 'Scout'])
+  const { button, field, answer, open: openView, show, press, saved } = teamView(page)
+  const teams = join(home, '.vell/agent/teams')
+  const reader = join(teams, '_roles/0b0f6c1e-0000-4000-8000-000000000001')
+  const scout = join(teams, '_roles/0b0f6c1e-0000-4000-8000-000000000002')
+  const prompt = join(reader, 'prompt.md')
+  const description = (file: string) => JSON.parse(readFileSync(file, 'utf8')).description
+  const comeBack = () => page.evaluate(() => void window.dispatchEvent(new Event('focus')))
+
+  await openView()
+  await show('Roles')
+  await field('Description').fill('One')
+  await page.getByRole('button', { name: 'Notes', exact: true }).click()
+  writeFileSync(prompt, 'Outside, while the draft waits.')
+  await openView()
+  const shownPrompt = field('Role prompt (prompt.md)')
+  await eventually(async () => expect(await shownPrompt.inputValue()).toMatch(/^Outside/))
+  await press('Save role')
+  await saved()
+  expect(readFileSync(prompt, 'utf8')).toBe('Outside, while the draft waits.')
+
+  // The save waits until somebody writes into the pipe, which stands where another role would.
+  const slow = join(teams, '_roles/0b0f6c1e-0000-4000-8000-000000000009')
+  mkdirSync(slow)
+  execFileSync('mkfifo', [join(slow, 'role.json')])
+  await field('Description').fill('Two')
+  await press('Save role')
+  const pipe = await open(join(slow, 'role.json'), 'w')
+  writeFileSync(prompt, 'Outside, during the save.')
+  rmSync(slow, { recursive: true })
+  await pipe.close()
+  await saved()
+  expect(readFileSync(prompt, 'utf8')).toBe('Outside, during the save.')
+  expect(description(join(reader, 'role.json'))).toBe('Two')
+
+  await shownPrompt.fill('Mine.')
+  await field('Description').fill('Three')
+  writeFileSync(prompt, 'Theirs.')
+  await press('Save role')
+  await page.getByText('with yours: Role prompt (prompt.md).').waitFor()
+  await answer('Keep editing')
+  expect(readFileSync(prompt, 'utf8')).toBe('Theirs.')
+  expect(await shownPrompt.inputValue()).toBe('Mine.')
+  await press('Save role')
+  await answer('Save role')
+  await saved()
+  expect(readFileSync(prompt, 'utf8')).toBe('Mine.')
+
+  rmSync(reader, { recursive: true })
+  await comeBack()
+  await eventually(async () => expect(await field('Name').inputValue()).toBe('Scout'))
+  expect(await button('Save role').isDisabled()).toBe(true)
+  await field('Description').fill('Gone')
+  rmSync(scout, { recursive: true })
+  await press('Save role')
+  await page.getByText('“Scout” was deleted outside this window.').waitFor()
+  await answer('Keep editing')
+  expect(existsSync(scout)).toBe(false)
+  await press('Save role')
+  await answer('Save role')
+  await saved()
+  expect(description(join(scout, 'role.json'))).toBe('Gone')
+
+  await show('Team configuration')
+  const squad = join(teams, '_squads', squadId, 'squad.json')
+  const stored = JSON.parse(readFileSync(squad, 'utf8'))
+  const [, member] = stored.members
+  await field('Name').fill('Solo')
+  writeFileSync(squad, JSON.stringify({ ...stored, description: 'Outside', members: [member] }))
+  await press('Save team')
+  await saved()
+  expect(JSON.parse(readFileSync(squad, 'utf8'))).toMatchObject({
+    ...{ name: 'Solo', description: 'Outside', members: [member] },
+  })
+})
 
 test('a prompt comes from the role library, unless it was cancelled', async () => {
   const { home, folder } = createProject()

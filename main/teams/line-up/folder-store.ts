@@ -1,6 +1,6 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isTeamId } from '../../../shared/teams/role-rules'
+import { isTeamId, isTimeOfSave } from '../../../shared/teams/role-rules'
 import { cutText } from '../../../shared/text/cut-text'
 import type { TeamStoreProblem } from '../../../shared/types/teams'
 import { isRecord, parseJson } from '../../../shared/values'
@@ -70,6 +70,23 @@ export async function listFolders<Item extends Named>(
   return { items: items.sort((a, b) => compare(a.name, b.name)), problems }
 }
 
+/** Null when there is none, or none that can be read. */
+export async function readFolder<Item extends Named>(
+  root: string,
+  id: string,
+  kind: FolderKind<Item>,
+): Promise<Item | null> {
+  const read = await readItem(join(root, id), id, kind)
+  return 'code' in read ? null : read
+}
+
+const contentOf = (version: unknown) =>
+  JSON.stringify(version, (field, value) => (isTimeOfSave(field) ? undefined : value))
+
+/** Whether a save would replace what its sender has not seen. Who doesn't say what he saw may do so. */
+export const isOutdated = (seen: unknown, stored: unknown): boolean =>
+  seen !== undefined && contentOf(seen) !== contentOf(stored)
+
 /**
  * Writes the item's file after those beside it. What stands there but can't be read, as after the
  * import of a damaged role, is kept beside it; of a new item that can't be written nothing stays.
@@ -84,7 +101,12 @@ export async function writeItem<Item extends Named>(
   const path = join(dir, kind.fileName)
   const isNew = !(await exists(dir))
   try {
-    for (const [name, text] of Object.entries(beside)) await writeStoreFile(join(dir, name), text)
+    for (const [name, text] of Object.entries(beside)) {
+      const file = join(dir, name)
+      // Whoever has it open in an editor isn't told of a change that is none.
+      const isThere = (await readFile(file, 'utf8').catch(() => null)) === text
+      if (!isThere) await writeStoreFile(file, text)
+    }
     if ('code' in (await readItem(dir, item.id, kind))) setAsideSync(path)
     await writeStoreFile(path, `${JSON.stringify(item, null, 2)}\n`)
   } catch (error) {

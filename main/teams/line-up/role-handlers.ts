@@ -15,6 +15,7 @@ import { listConfiguredModels } from '../../extensions/configured-models'
 import { listSkills } from '../../extensions/skills/skill-files'
 import { resolveTeamsExtensionPath } from '../package/package-files'
 import { currentTeamsRoot } from '../team-settings'
+import { isOutdated } from './folder-store'
 import { checkIssues } from './identity'
 import { openItemFolder } from './open-folder'
 import { teamPromptLibrary } from './prompt-library'
@@ -29,6 +30,7 @@ import {
 import {
   deleteTeamRoleFiles,
   listTeamRoles,
+  readTeamRole,
   readTeamRolePrompt,
   resolveTeamRolesDir,
   writeTeamRoleFiles,
@@ -76,6 +78,9 @@ async function saveRole(request: unknown, cwd: string): Promise<TeamRoleSaveResu
   const engine = await findConfiguredEngineKind()
   const { role, issues } = normalizeTeamRole(raw)
   const listedSkillPaths = await usableSkills(cwd, engine, role.skills)
+  // Nothing slow comes after it: the user may be at work on the prompt in an editor.
+  const current = await readTeamRole(root, role.id)
+  if (isOutdated(request.replaces, current)) return { changed: current }
   checkIssues('role-invalid', [
     ...issues,
     ...validateTeamRole(role, {

@@ -6,6 +6,7 @@ import { check } from '../../base/arguments'
 import { handle } from '../../base/handle'
 import { resolveTeamsExtensionPath } from '../package/package-files'
 import { currentTeamsRoot } from '../team-settings'
+import { isOutdated } from './folder-store'
 import { checkIssues } from './identity'
 import { openItemFolder } from './open-folder'
 import { validateSquadSave } from './squads'
@@ -13,6 +14,7 @@ import {
   deleteTeamSquad,
   listTeamRoles,
   listTeamSquads,
+  readTeamSquad,
   resolveTeamRolesDir,
   resolveTeamSquadsDir,
   writeTeamSquad,
@@ -50,6 +52,8 @@ async function saveSquad(request: unknown): Promise<TeamSquadSaveResult> {
     roleIds: roles.map(({ id }) => id),
     idFromDirectory: replaced?.id,
   })
+  const current = await readTeamSquad(root, squad.id)
+  if (isOutdated(request.replaces, current)) return { changed: current }
   checkIssues('squad-invalid', issues)
   const stored = {
     ...squad,
@@ -69,7 +73,7 @@ export function registerTeamSquadHandlers({
   handle('team-squads:list', buildSquadsReport)
   handle('team-squads:save', async (request) => {
     const result = await saveSquad(request)
-    onSaved(result.squad)
+    if ('squad' in result) onSaved(result.squad)
     return result
   })
   handle('team-squads:delete', async (id) => {

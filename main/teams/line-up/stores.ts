@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isTeamId, TEAM_ROLE_PROMPT_FILE_NAME } from '../../../shared/teams/role-rules'
-import type { TeamRole, TeamSquad } from '../../../shared/types/teams'
+import type { TeamRole, TeamRoleWithPrompt, TeamSquad } from '../../../shared/types/teams'
 import { check } from '../../base/arguments'
-import { deleteFolder, type FolderKind, listFolders, writeItem } from './folder-store'
+import { deleteFolder, type FolderKind, listFolders, readFolder, writeItem } from './folder-store'
 import { normalizeTeamRole } from './roles'
 import { normalizeTeamSquad } from './squads'
 
@@ -32,6 +32,14 @@ export async function readTeamRolePrompt(teamsRoot: string, id: string): Promise
   return readFile(file, 'utf8').catch(() => '')
 }
 
+export async function readTeamRole(
+  teamsRoot: string,
+  id: string,
+): Promise<TeamRoleWithPrompt | null> {
+  const role = await readFolder(resolveTeamRolesDir(teamsRoot), id, ROLES)
+  return role && { role, prompt: await readTeamRolePrompt(teamsRoot, id) }
+}
+
 export async function writeTeamRoleFiles(
   teamsRoot: string,
   role: TeamRole,
@@ -50,6 +58,9 @@ export async function listTeamSquads(teamsRoot: string) {
   const { items: squads, problems } = await listFolders(resolveTeamSquadsDir(teamsRoot), SQUADS)
   return { squads, problems }
 }
+
+export const readTeamSquad = (teamsRoot: string, id: string): Promise<TeamSquad | null> =>
+  readFolder(resolveTeamSquadsDir(teamsRoot), id, SQUADS)
 
 export async function writeTeamSquad(teamsRoot: string, squad: TeamSquad): Promise<void> {
   check(isTeamId(squad.id), 'invalid team id')

@@ -5,7 +5,7 @@ import { useTranslation } from '../../../i18n'
 import type { EditorScope, TeamEditor } from './use-draft-editor'
 
 /** The list of what is stored on the left, the draft on the right, and what to do with it below. */
-export function EditorFrame<Draft>({
+export function EditorFrame<Draft extends object>({
   editor,
   make,
   rowDetail,
@@ -112,7 +112,7 @@ export function EditorLoading({ scope, error }: { scope: EditorScope; error: str
   )
 }
 
-function EntryList<Draft>({
+function EntryList<Draft extends object>({
   editor,
   rowDetail,
 }: {
@@ -147,7 +147,7 @@ function EntryList<Draft>({
 }
 
 /** Folders that couldn't be read; the others are listed all the same. */
-function FolderProblems<Draft>({ editor }: { editor: TeamEditor<Draft> }) {
+function FolderProblems<Draft extends object>({ editor }: { editor: TeamEditor<Draft> }) {
   const { report, problemText } = editor
   if (!report?.problems.length) return null
   return (
@@ -161,7 +161,13 @@ function FolderProblems<Draft>({ editor }: { editor: TeamEditor<Draft> }) {
   )
 }
 
-function EngineLine<Draft>({ editor, root }: { editor: TeamEditor<Draft>; root: string }) {
+function EngineLine<Draft extends object>({
+  editor,
+  root,
+}: {
+  editor: TeamEditor<Draft>
+  root: string
+}) {
   const { t } = useTranslation()
   const { report, scope } = editor
   if (!report) return null

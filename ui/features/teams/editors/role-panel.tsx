@@ -8,18 +8,34 @@ import { EditorFrame, EditorLoading } from './editor-frame'
 import { type LibraryPick, PromptLibrary } from './prompt-library'
 import { createTeamRoleDraft } from './role-draft'
 import { RoleForm } from './role-form'
+import { storedDraft } from './stored-draft'
 import { type DraftKind, useDraftEditor } from './use-draft-editor'
 
 const ROLES: DraftKind<TeamRoleWithPrompt, TeamRolesReport> = {
   scope: 'roles',
-  read: (state) => state.teamRoleDraft,
-  write: (draft) => useAppStore.getState().setTeamRoleDraft(draft),
-  identify: ({ role }) => role,
+  draft: storedDraft<TeamRoleWithPrompt>({
+    read: (state) => state.teamRoleDraft,
+    write: (draft) => useAppStore.getState().setTeamRoleDraft(draft),
+    identify: ({ role }) => role,
+  }),
+  fields: {
+    name: 'team.roles.nameLabel',
+    description: 'team.roles.descriptionLabel',
+    prompt: 'team.roles.promptSectionLabel',
+    skills: 'team.roles.skillsSection',
+    tools: 'team.roles.toolsSection',
+    model: 'team.roles.modelLabel',
+    thinking: 'team.roles.thinkingLabel',
+    contextMode: 'team.roles.contextLabel',
+    workspaceMode: 'team.roles.workspaceLabel',
+    showConfigFile: 'team.roles.showConfigFileLabel',
+  },
   listed: ({ roles }) => roles,
   list: () => window.vellDesktop.teamRoles.list(),
-  async save(draft) {
-    const { role, report } = await window.vellDesktop.teamRoles.save(draft)
-    return { draft: { role, prompt: draft.prompt }, report }
+  async save(draft, replaces) {
+    const answer = await window.vellDesktop.teamRoles.save({ ...draft, replaces })
+    if ('changed' in answer) return answer
+    return { draft: { role: answer.role, prompt: draft.prompt }, report: answer.report }
   },
   remove: (id) => window.vellDesktop.teamRoles.remove(id),
   openFolder: (id) => window.vellDesktop.teamRoles.openFolder(id),

@@ -9,18 +9,29 @@ import { useAppStore } from '../../../store'
 import { EditorFrame, EditorLoading } from './editor-frame'
 import { createTeamSquadDraft } from './squad-draft'
 import { SquadForm } from './squad-form'
+import { storedDraft } from './stored-draft'
 import { type DraftKind, useDraftEditor } from './use-draft-editor'
 
 const SQUADS: DraftKind<TeamSquad, TeamSquadsReport> = {
   scope: 'config',
-  read: (state) => state.teamSquadDraft,
-  write: (draft) => useAppStore.getState().setTeamSquadDraft(draft),
-  identify: (squad) => squad,
+  draft: storedDraft<TeamSquad>({
+    read: (state) => state.teamSquadDraft,
+    write: (draft) => useAppStore.getState().setTeamSquadDraft(draft),
+    identify: (squad) => squad,
+  }),
+  fields: {
+    name: 'team.config.nameLabel',
+    description: 'team.config.descriptionLabel',
+    workspacePath: 'team.config.workspaceLabel',
+    style: 'team.config.styleLabel',
+    autoSummarize: 'team.config.autoSummaryLabel',
+    members: 'team.config.rosterSection',
+  },
   listed: ({ squads }) => squads,
   list: () => window.vellDesktop.teamSquads.list(),
-  async save(draft) {
-    const { squad, report } = await window.vellDesktop.teamSquads.save({ squad: draft })
-    return { draft: squad, report }
+  async save(draft, replaces) {
+    const answer = await window.vellDesktop.teamSquads.save({ squad: draft, replaces })
+    return 'changed' in answer ? answer : { draft: answer.squad, report: answer.report }
   },
   remove: (id) => window.vellDesktop.teamSquads.remove(id),
   openFolder: (id) => window.vellDesktop.teamSquads.openFolder(id),

@@ -1,12 +1,15 @@
-import { useEffect, useLayoutEffect, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { TEAM_ROLE_PROMPT_FILE_NAME } from '../../../../shared/teams/role-rules'
 import type { AgentEngineKind } from '../../../../shared/types/agent'
 import type { TeamStoreProblem } from '../../../../shared/types/teams'
 import { isSameData } from '../../../../shared/values'
 import { useBusy } from '../../../controls/use-busy'
 import { formatIpcError } from '../../../failures'
 import { i18n, type TextKey, useTranslation } from '../../../i18n'
-import { type AppStore, useAppStore } from '../../../store'
+import { useAppStore } from '../../../store'
+import { createStaleGuard } from '../../../store/stale-guard'
+import type { SaveOutcome, StoredDraft } from './stored-draft'
 
 interface Report {
   engine: AgentEngineKind
@@ -18,15 +21,15 @@ interface Report {
 export type EditorScope = 'roles' | 'config'
 
 /** Roles and squads are kept alike: a list of them, one of which is edited as a draft. */
-export interface DraftKind<Draft, R extends Report> {
+export interface DraftKind<Draft extends object, R extends Report> {
   scope: EditorScope
-  /** The draft is in the page's store, where it outlives the editor. */
-  read: (state: AppStore) => Draft | null
-  write: (draft: Draft | null) => void
-  identify: (draft: Draft) => { id: string; name: string }
+  draft: StoredDraft<Draft>
+  /** What the form calls the fields. */
+  fields: Record<string, TextKey>
   listed: (report: R) => readonly Draft[]
   list: () => Promise<R>
-  save: (draft: Draft) => Promise<{ draft: Draft; report: R }>
+  /** Replaces nothing but the version that it is told. */
+  save: (draft: Draft, replaces: Draft | null) => Promise<SaveOutcome<Draft, R>>
   remove: (id: string) => Promise<R>
   openFolder: (id?: string) => Promise<string>
   /** Begins a refusal that lists the codes of what is wrong; an unknown code reads like `other`. */
@@ -38,47 +41,64 @@ let changing: Promise<unknown> = Promise.resolve()
 
 const isTextKey = (key: string): key is TextKey => i18n.exists(key)
 
-export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R>) {
+export function useDraftEditor<Draft extends object, R extends Report>(kind: DraftKind<Draft, R>) {
   const { t } = useTranslation()
-  const draft = useAppStore(kind.read)
+  const { identify, now, open: openDraft } = kind.draft
+  const draft = useAppStore(kind.draft.read)
   const [report, setReport] = useState<R | null>(null)
   const [loadError, setLoadError] = useState<string | null>(null)
   const [problems, setProblems] = useState<string[]>([])
   const [notice, setNotice] = useState<string | null>(null)
   const { isBusy, run } = useBusy()
+  const [readings] = useState(createStaleGuard)
 
   const entries = report ? kind.listed(report) : []
-  const id = draft && kind.identify(draft).id
-  const stored = entries.find((entry) => kind.identify(entry).id === id) ?? null
+  const id = draft && identify(draft).id
+  const storedAs = (wanted: string | null) =>
+    entries.find((entry) => identify(entry).id === wanted) ?? null
+  const stored = storedAs(id)
   const isDirty = draft !== null && !isSameData(stored, draft)
 
+  /** Before the draft changes: with the old report it would look edited, or a deleted one come back. */
+  const show = useCallback((next: R) => {
+    flushSync(() => setReport((shown) => (isSameData(shown, next) ? shown : next)))
+  }, [])
+
+  // The user comes back from an editor of their own.
   useEffect(() => {
-    changing.then(kind.list).then(setReport, (error) => setLoadError(formatIpcError(error)))
-  }, [kind])
+    const load = async () => {
+      const isLatest = readings.begin()
+      try {
+        await changing
+        const next = await kind.list()
+        if (isLatest()) show(next)
+      } catch (error) {
+        if (isLatest()) setLoadError(formatIpcError(error))
+      }
+    }
+    void load()
+    window.addEventListener('focus', load)
+    return () => window.removeEventListener('focus', load)
+  }, [kind, readings, show])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the chosen one was listed before a question
+  useLayoutEffect(() => {
+    if (report) kind.draft.follow(kind.listed(report))
+  }, [kind, report, id])
 
   const [first] = entries
   // Before anything is drawn without one.
   useLayoutEffect(() => {
-    if (!draft && first) kind.write(first)
-  }, [kind, draft, first])
-
-  const now = () => kind.read(useAppStore.getState())
-
-  /** The draft that belongs to the report comes after it, unless the user has gone on meanwhile. */
-  function settle(next: R, following: Draft | null) {
-    // Drawn with the old report, the draft would look changed, or a deleted one come back.
-    flushSync(() => setReport(next))
-    const current = now()
-    if (current === draft || current === stored) kind.write(following)
-  }
+    if (!draft && first) openDraft(first, first)
+  }, [openDraft, draft, first])
 
   function clear() {
     setProblems([])
     setNotice(null)
   }
 
-  function open(next: Draft | null) {
-    kind.write(next)
+  function open(next: Draft | null, base: Draft | null = null) {
+    openDraft(next, base)
     clear()
   }
 
@@ -89,6 +109,22 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
       confirmLabel: t(`team.${kind.scope}.discard`),
       danger: true,
     })
+
+  /** `edited` names the fields that were changed elsewhere too. */
+  const askToReplace = (replaced: Draft, edited: string[] | 'deleted') => {
+    const name = identify(replaced).name || t(`team.${kind.scope}.untitled`)
+    const labels = Object.entries(kind.fields).filter(([field]) => edited.includes(field))
+    const fields = labels.map(([, label]) => t(label, { file: TEAM_ROLE_PROMPT_FILE_NAME }))
+    return useAppStore.getState().requestConfirm({
+      message:
+        edited === 'deleted'
+          ? t('team.editor.deletedElsewhere', { name })
+          : t('team.editor.changedElsewhere', { name, fields: fields.join(', ') }),
+      confirmLabel: t(`team.${kind.scope}.save`),
+      cancelLabel: t('editorGuard.keepEditing'),
+      danger: true,
+    })
+  }
 
   const confirmDiscard = async () => !isDirty || askToDiscard()
 
@@ -125,6 +161,8 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
   }
 
   function change(work: () => Promise<void>): Promise<void> {
+    // What is being read may be older than the change.
+    readings.begin()
     const attempted = attempt(work)
     changing = attempted
     return attempted
@@ -132,7 +170,7 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
 
   return {
     scope: kind.scope,
-    identify: kind.identify,
+    identify,
     draft,
     report,
     loadError,
@@ -150,26 +188,30 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
     confirmDiscard,
     /** For a draft that comes after a wait: what the user did meanwhile isn't lost unasked. */
     async offer(next: Draft) {
-      if (now() !== draft && !(await askToDiscard())) return false
-      kind.write(next)
+      const isEdited = now() !== draft && kind.draft.isEdited()
+      if (isEdited && !(await askToDiscard())) return false
+      openDraft(next, storedAs(identify(next).id))
       return true
     },
     async create(make: () => Draft) {
       if (await confirmDiscard()) open(make())
     },
     async select(entry: Draft) {
-      if (kind.identify(entry).id === id) return
-      if (await confirmDiscard()) open(entry)
+      if (identify(entry).id === id) return
+      if (await confirmDiscard()) open(entry, entry)
     },
     save: () =>
       change(async () => {
-        if (!draft) return
-        const saved = await kind.save(draft)
-        settle(saved.report, saved.draft)
+        const isSaved = await kind.draft.save(async (next, replaced) => {
+          const outcome = await kind.save(next, replaced)
+          if ('report' in outcome) show(outcome.report)
+          return outcome
+        }, askToReplace)
+        if (!isSaved) show(await kind.list())
       }),
     revert() {
       if (!stored) return
-      kind.write(stored)
+      openDraft(stored, stored)
       setProblems([])
     },
     async remove() {
@@ -178,13 +220,18 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
       const isWanted = await useAppStore.getState().requestConfirm({
         title: t(`team.${kind.scope}.deleteConfirmTitle`),
         message: t(`team.${kind.scope}.deleteConfirmMessage`, {
-          name: kind.identify(stored).name || id,
+          name: identify(stored).name || id,
         }),
         confirmLabel: t('common.delete'),
         danger: true,
       })
       if (!isWanted) return
-      await change(async () => settle(await kind.remove(id), null))
+      await change(async () => {
+        show(await kind.remove(id))
+        // What was typed meanwhile stays, as a new one.
+        const left = now()
+        if (left && identify(left).id === id) openDraft(left === draft ? null : left)
+      })
     },
     async openFolder() {
       const problem = await kind.openFolder(id ?? undefined).catch(formatIpcError)
@@ -193,4 +240,4 @@ export function useDraftEditor<Draft, R extends Report>(kind: DraftKind<Draft, R
   }
 }
 
-export type TeamEditor<Draft> = ReturnType<typeof useDraftEditor<Draft, Report>>
+export type TeamEditor<Draft extends object> = ReturnType<typeof useDraftEditor<Draft, Report>>

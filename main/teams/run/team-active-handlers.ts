@@ -1,4 +1,5 @@
 import { realpath } from 'node:fs/promises'
+import { tasksOf } from '../../../shared/teams/task-status'
 import type { TeamSessionTasks, TeamStartResult } from '../../../shared/types/teams'
 import type { TranscriptFetchResult } from '../../../shared/types/workflows'
 import { isRecord, messageOf } from '../../../shared/values'
@@ -53,11 +54,13 @@ export function registerTeamActiveHandlers({
 
   async function sessionTasks(runtimeId: string): Promise<TeamSessionTasks> {
     const team = teamRuntime.teamOf(runtimeId)?.report()
+    const answer = { runtimeId, running: team !== undefined, squadName: team?.squadName ?? null }
+    if (team?.chain) return { ...answer, chain: team.chain }
     const place = team ?? (await storedTeam(runtimeId))
-    // A team that was woken again goes on with what the last one left.
-    const chain =
-      team?.chain ?? (place && (await readLatestTeamTaskChain(place.teamDir, place.teamId)))
-    return { runtimeId, running: team !== undefined, squadName: team?.squadName ?? null, chain }
+    const chain = place && (await readLatestTeamTaskChain(place.teamDir, place.teamId))
+    if (!chain || !team) return { ...answer, chain }
+    // A team that was woken again goes on with what the last one left it.
+    return { ...answer, chain: { ...chain, tasks: tasksOf(team.members, chain.tasks) } }
   }
 
   async function memberTranscript(runtimeId: string, name: string) {

@@ -3,8 +3,8 @@ import { planChainStages } from '../../../shared/teams/plan-chain'
 import { TEAM_SQUAD_LEAD_NAME, type TeamSquadPlan } from '../../../shared/teams/spawn-plan'
 import { tasksWith } from '../../../shared/teams/task-status'
 import type { AgentEngineKind, AgentEvent } from '../../../shared/types/agent'
-import type { TeamChain, TeamMember, TeamSnapshot, TeamSquad } from '../../../shared/types/teams'
-import { isSameData, messageOf } from '../../../shared/values'
+import type { TeamMember, TeamSnapshot, TeamSquad } from '../../../shared/types/teams'
+import { messageOf } from '../../../shared/values'
 import { VellRpcManager } from '../../agent/run/process-manager'
 import { appLog } from '../../base/app-log'
 import { inTurn } from '../../base/in-turn'
@@ -13,14 +13,10 @@ import {
   withGuiMembersOffline,
   withInvocationMembers,
 } from '../folder/team-config'
-import {
-  createPlannedTeamTaskChain,
-  readLatestTeamTaskChain,
-  readTeamTaskChainProgress,
-} from '../folder/team-tasks'
 import { type LeaderState, readMemberSessionFile } from './agent-state'
 import { AutoSummary } from './auto-summary'
 import type { TeamChainRequest, TeamChainResponse } from './chain-request'
+import { LiveChain } from './live-chain'
 import { noteMovedTeam } from './moved-teams'
 import { deleteTeamRosterFile, writeTeamRoster } from './roster'
 import { TeamStartError } from './start-error'
@@ -64,6 +60,7 @@ const warn = (message: string) => (error: unknown) => appLog.warn('teams', messa
 export class TeamRun {
   private readonly managers = new Map<string, VellRpcManager>()
   private readonly summary: AutoSummary
+  private readonly chain: LiveChain
   private readonly timers: NodeJS.Timeout[]
   private readonly snapshot: TeamSnapshot
   private squad: TeamSquad
@@ -101,6 +98,7 @@ export class TeamRun {
       chain: null,
       error: null,
     }
+    this.chain = new LiveChain(teamDir, teamId, this.snapshot.members)
     this.summary = new AutoSummary({
       teamDir,
       isWanted: () => !this.stopping && this.squad.autoSummarize,
@@ -134,7 +132,8 @@ export class TeamRun {
   /** A failure leaves nobody running. */
   async start(): Promise<void> {
     try {
-      await this.resumeChain()
+      await this.chain.resume()
+      this.snapshot.chain = this.chain.shown
       for (const member of this.input.plan.members) await this.openWorktree(member)
       for (const member of this.input.plan.members) {
         if (this.stopping) break
@@ -276,15 +275,6 @@ export class TeamRun {
     })
   }
 
-  /** Woken again, the teammates go on at once with what they had not finished. */
-  private async resumeChain(): Promise<void> {
-    const { teamDir, teamId } = this.snapshot
-    const chain = await readLatestTeamTaskChain(teamDir, teamId)
-    const left = chain?.tasks.filter(({ status }) => status !== 'completed') ?? []
-    const canGoOn = left.length > 0 && left.every(({ owner }) => this.member(owner))
-    if (canGoOn) this.snapshot.chain = chain
-  }
-
   private markOffline = (names: string[]): Promise<unknown> =>
     updateTeamConfigFile(this.snapshot.teamDir, (current) =>
       withGuiMembersOffline(current, new Date().toISOString(), names),
@@ -343,12 +333,12 @@ export class TeamRun {
   }
 
   private async refreshChain(): Promise<void> {
-    const { chain, teamDir, teamId } = this.snapshot
-    if (!chain || this.stopping) return
-    const tasks = await readTeamTaskChainProgress(teamDir, teamId, chain.tasks)
-    const isCurrent = this.snapshot.chain === chain && !this.stopping
-    if (!isCurrent || isSameData(tasks, chain.tasks)) return
-    this.snapshot.chain = { ...chain, tasks }
+    const isNews = !this.stopping && (await this.chain.refresh())
+    if (isNews && !this.stopping) this.showChain()
+  }
+
+  private showChain(): void {
+    this.snapshot.chain = this.chain.shown
     this.summary.chainChanged()
     this.deps.changed()
   }
@@ -357,7 +347,7 @@ export class TeamRun {
   async applyChainRequest(request: TeamChainRequest): Promise<TeamChainResponse> {
     const { version, id } = request
     const refuse = (error: string): TeamChainResponse => ({ version, id, ok: false, error })
-    const { state, members, teamDir, teamId } = this.snapshot
+    const { state, members, teamId } = this.snapshot
     if (state !== 'active') {
       return refuse('The team is still starting. Try again when it is ready.')
     }
@@ -369,20 +359,14 @@ export class TeamRun {
     const planned = planChainStages({ tasks, members, onlyAssignee })
     if (!planned.ok) return refuse(planned.error)
     try {
-      const created = await createPlannedTeamTaskChain(teamDir, teamId, planned.stages)
-      const chain: TeamChain = {
-        chainId: created.chainId,
-        tasks: created.tasks.map(({ blockedBy: _, ...task }) => ({ ...task, status: 'pending' })),
-      }
-      this.snapshot.chain = chain
-      this.summary.chainChanged()
-      this.deps.changed()
+      const { chainId, tasks: created } = await this.chain.create(planned.stages)
+      this.showChain()
       appLog.info('teams', 'Created a planned team task chain', {
         teamId,
-        chainId: chain.chainId,
-        tasks: chain.tasks.map((task) => `#${task.id} -> ${task.owner}`),
+        chainId,
+        tasks: created.map((task) => `#${task.id} -> ${task.owner}`),
       })
-      return { version, id, ok: true, chainId: created.chainId, tasks: created.tasks }
+      return { version, id, ok: true, chainId, tasks: created }
     } catch (error) {
       appLog.error('teams', 'Failed to create a planned team task chain', error)
       return refuse(`Could not create the shared task chain: ${messageOf(error)}`)

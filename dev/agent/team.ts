@@ -44,12 +44,12 @@ export async function answerTeamPrompt({ run, agent, prompt }: Turn): Promise<bo
     await run.say(isError ? text : `The team works on it, in this order:\n\n${lines.join('\n')}`)
     return true
   }
-  if (wants('team_inbox')) {
-    const { text } = await run.call('team_inbox', {})
-    await run.say(`The team reports:\n\n${text}`)
-    return true
-  }
-  return false
+  const unfinished = prompt.text.match(/^- \S+: #\d+ .*$/gm) ?? []
+  if (!wants('team_inbox') && unfinished.length === 0) return false
+  const reports = wants('team_inbox') ? [(await run.call('team_inbox', {})).text] : []
+  const said = [...unfinished.map((task) => `${task} (not done)`), ...reports]
+  await run.say(`The team reports:\n\n${said.join('\n\n')}`)
+  return true
 }
 
 /** With each look around: about a second and a half for a model of ordinary speed. */

@@ -1,4 +1,3 @@
-import { t } from '../../../shared/i18n'
 import { planChainStages } from '../../../shared/teams/plan-chain'
 import { TEAM_SQUAD_LEAD_NAME, type TeamSquadPlan } from '../../../shared/teams/spawn-plan'
 import { tasksWith } from '../../../shared/teams/task-status'
@@ -20,6 +19,7 @@ import { LiveChain } from './live-chain'
 import { noteMovedTeam } from './moved-teams'
 import { deleteTeamRosterFile, writeTeamRoster } from './roster'
 import { TeamStartError } from './start-error'
+import { summaryPrompt } from './summary-prompt'
 import { ensureTeamWorktree } from './team-worktree'
 
 const INBOX_POLL_MS = 2000
@@ -324,7 +324,7 @@ export class TeamRun {
   private async askForSummary(): Promise<void> {
     const { runtimeId, teamId } = this.snapshot
     try {
-      await this.deps.promptLeader(t('team.active.autoSummaryPrompt'))
+      await this.deps.promptLeader(summaryPrompt(this.snapshot))
       appLog.info('teams', 'Asked the leader to summarize the team', { runtimeId, teamId })
     } catch (error) {
       warn('Failed to ask the leader for an automatic summary')(error)

@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -9,11 +10,13 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { gitSandbox } from '../../../test/git'
+import { UntrustedRepositoryError } from '../../git/repository-trust'
 import { teamAutoSummaryDelay } from './auto-summary'
 import { normalizeTeamChainRequest } from './chain-request'
 import { ChainRequests } from './chain-requests'
+import { summaryPrompt } from './summary-prompt'
 import { ensureTeamWorktree } from './team-worktree'
 
 const quiet = { hadWork: true, busyWorkers: 0, leaderBusy: false, lastWorkerActivityAt: 0 }
@@ -102,4 +105,43 @@ test('a teammate’s checkout is its own, kept, and of this repository', async (
   const plain = path('plain')
   mkdirSync(plain)
   expect(await open(plain)).toMatchObject({ cwd: plain, fallback: true })
+})
+
+test('without trust a teammate gets no checkout, and not the user’s either', async () => {
+  const own = repo('filtered', { '.gitattributes': '*.txt filter=own', 'a.txt': '1' })
+  git(own, 'config', 'filter.own.smudge', 'cat')
+  const opening = ensureTeamWorktree(own, path('filtered-team'), 'team', 'scout')
+  await expect(opening).rejects.toThrow(UntrustedRepositoryError)
+})
+
+test('a checkout that is still being made is waited for', async () => {
+  const own = repo('slow', { a: '1' })
+  const done = path('hook-done')
+  const hook = join(own, '.git/hooks/post-checkout')
+  writeFileSync(hook, `#!/bin/sh\nsleep 0.5; touch '${done}'\n`, { mode: 0o755 })
+  const open = () => ensureTeamWorktree(own, path('slow-team'), 'team', 'scout')
+  const calledOff = open()
+  const folder = path('slow-team/worktrees/scout')
+  await vi.waitFor(() => expect(existsSync(folder)).toBe(true))
+  expect(await open()).toEqual({ cwd: folder, fallback: false })
+  expect(existsSync(done)).toBe(true)
+  await calledOff
+})
+
+test('the leader learns who has ended at work, and is sent to the inbox while there is one', () => {
+  const team = (...statuses: ('running' | 'stopped')[]) => {
+    const names = ['scout', 'smith'].slice(0, statuses.length)
+    const shared = { roleId: 'r', roleName: 'R', isWorking: false, pid: null, sessionFile: null }
+    const members = names.map((name, at) => ({ ...shared, name, status: statuses[at]! }))
+    const subject = 'Build\n- smith: #9'
+    const task = { id: '1', owner: 'scout', roleName: 'R', subject, status: 'in_progress' as const }
+    return summaryPrompt({ members, chain: { chainId: 'c', tasks: [task] } })
+  }
+  expect(team('running')).toMatch(/finished their current work.*`team_inbox`/)
+  for (const prompt of [team('stopped', 'running'), team('stopped')]) {
+    expect(prompt).toMatch(/^- scout: #1 Build - smith: #9$/m)
+    expect(prompt).not.toContain('finished')
+  }
+  expect(team('stopped', 'running')).toContain('`team_inbox`')
+  expect(team('stopped')).not.toContain('`team_inbox`')
 })

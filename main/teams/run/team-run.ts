@@ -1,6 +1,7 @@
 import { planChainStages } from '../../../shared/teams/plan-chain'
 import { TEAM_SQUAD_LEAD_NAME, type TeamSquadPlan } from '../../../shared/teams/spawn-plan'
 import { tasksWith } from '../../../shared/teams/task-status'
+import { cutText } from '../../../shared/text/cut-text'
 import type { AgentEngineKind, AgentEvent } from '../../../shared/types/agent'
 import type { TeamMember, TeamSnapshot, TeamSquad } from '../../../shared/types/teams'
 import { messageOf } from '../../../shared/values'
@@ -24,6 +25,7 @@ import { ensureTeamWorktree } from './team-worktree'
 
 const INBOX_POLL_MS = 2000
 const CHAIN_POLL_MS = 1000
+const MAX_REASON_LENGTH = 500
 const MEMBER_STREAM_EVENTS = new Set([
   'message_start',
   'message_update',
@@ -158,17 +160,16 @@ export class TeamRun {
   private async openWorktree({ agentName, role, plan }: PlannedMember): Promise<void> {
     if (role.workspaceMode !== 'worktree' || this.stopping) return
     const { workspacePath, teamDir, teamId } = this.snapshot
-    const { cwd, fallback, detail } = await ensureTeamWorktree(
-      workspacePath,
-      teamDir,
-      teamId,
-      agentName,
-    )
+    const opened = await ensureTeamWorktree(workspacePath, teamDir, teamId, agentName)
+    const { cwd } = opened
     plan.member.cwd = cwd
-    if (fallback) {
-      const message = 'Worktree creation failed; the teammate shares the workspace'
-      appLog.warn('teams', message, { member: agentName, detail })
-    }
+    if (!opened.fallback) return
+    const { detail } = opened
+    const message = 'Worktree creation failed; the teammate shares the workspace'
+    appLog.warn('teams', message, { member: agentName, detail })
+    const member = this.member(agentName)
+    if (member) member.sharedFolder = { path: cwd, reason: cutText(detail, MAX_REASON_LENGTH) }
+    this.deps.changed()
   }
 
   private async startMember({ agentName, role, plan }: PlannedMember): Promise<void> {

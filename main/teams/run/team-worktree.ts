@@ -3,11 +3,23 @@ import { join } from 'node:path'
 import { pathsEqual } from '../../../shared/paths'
 import { messageOf } from '../../../shared/values'
 import { exists } from '../../base/exists'
+import { type InTurn, inTurn } from '../../base/in-turn'
+import { UntrustedRepositoryError } from '../../git/repository-trust'
 import { changeWithGit, gitValue } from '../../git/run-git'
 import { createGitWorktree, listGitWorktrees } from '../../git/worktrees'
 import { sanitizeName } from '../folder/places'
 
 const TEAM_PART_LENGTH = 12
+
+/** Git goes on with the worktree of a team that was called off. The next one waits for it. */
+const turns = new Map<string, InTurn>()
+
+function turnFor(teamDir: string, agentName: string): InTurn {
+  const place = join(teamDir, agentName)
+  const turn = turns.get(place) ?? inTurn()
+  turns.set(place, turn)
+  return turn
+}
 
 async function openWorktree(base: string, teamDir: string, teamId: string, agentName: string) {
   const root = await gitValue(['rev-parse', '--show-toplevel'], base)
@@ -36,16 +48,21 @@ async function openWorktree(base: string, teamDir: string, teamId: string, agent
   return folder
 }
 
-/** A checkout of the teammate's own, kept from run to run; else it shares the team's folder. */
+/**
+ * A checkout of the teammate's own, kept from run to run; else it shares the team's folder. A want of
+ * trust is a failure: the user can end it, and meant their own checkout to be left alone.
+ */
 export async function ensureTeamWorktree(
   base: string,
   teamDir: string,
   teamId: string,
   agentName: string,
-): Promise<{ cwd: string; fallback: boolean; detail?: string }> {
+): Promise<{ cwd: string; fallback: false } | { cwd: string; fallback: true; detail: string }> {
   try {
-    return { cwd: await openWorktree(base, teamDir, teamId, agentName), fallback: false }
+    const open = () => openWorktree(base, teamDir, teamId, agentName)
+    return { cwd: await turnFor(teamDir, agentName)(open), fallback: false }
   } catch (error) {
+    if (error instanceof UntrustedRepositoryError) throw error
     return { cwd: base, fallback: true, detail: messageOf(error) }
   }
 }

@@ -6,12 +6,22 @@ import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
 import { shownTeam } from '../../../store/agent/teams'
 import { useChatVisible } from '../../../store/views/visibility'
+import { SharedFolders } from '../shared-folders'
 import { TeamChainStrip } from './team-chain-strip'
 
 const POLL_MS = 1000
 
-/** The tasks of the session's last team, while no running team shows its own. */
 export function ComposerTeamTasks() {
+  return (
+    <>
+      <SharedFolders team={useAppStore(shownTeam)} />
+      <LastTasks />
+    </>
+  )
+}
+
+/** The tasks of the session's last team, while no running team shows its own. */
+function LastTasks() {
   const isOpen = useAppStore((state) => state.teamTasksOpen)
   const runtimeId = useAppStore((state) => state.activeSessionRuntimeId)
   const hasLiveChain = useAppStore((state) => Boolean(shownTeam(state)?.chain?.tasks.length))

@@ -1,5 +1,5 @@
 import './room.css'
-import { useMemo, useState } from 'react'
+import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from '../../../i18n'
 import { buildRoom, handoffBetween } from './model/room-model'
 import type { RoomAgent } from './model/types'
@@ -11,10 +11,12 @@ import { RoomStages } from './room-stages'
 const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
 interface RoomViewProps extends Omit<RoomHeadingProps, 'model'> {
+  /** What the user has to know about the running team. */
+  notes: ReactNode
   onOpenMember: (agent: RoomAgent) => void
 }
 
-export function RoomView({ room, onOpenMember, ...heading }: RoomViewProps) {
+export function RoomView({ room, notes, onOpenMember, ...heading }: RoomViewProps) {
   const { t } = useTranslation()
   const { members, tasks } = room
   const [reducedMotion] = useState(prefersReducedMotion)
@@ -24,6 +26,7 @@ export function RoomView({ room, onOpenMember, ...heading }: RoomViewProps) {
   return (
     <div className="team-dashboard">
       <RoomHeading room={room} model={model} {...heading} />
+      {notes}
       <RoomCanvas
         agents={agents}
         progress={progress}

@@ -4,6 +4,7 @@ import { isSameData } from '../../../../shared/values'
 import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
 import { shownTeam } from '../../../store/agent/teams'
+import { SharedFolders } from '../shared-folders'
 import { dashboardRoom, dashboardTeamOptions, resolveDashboardOption } from './model/shown-team'
 import type { RoomAgent } from './model/types'
 import { RoomView } from './room-view'
@@ -46,6 +47,7 @@ export function TeamDashboard() {
   return (
     <RoomView
       room={room}
+      notes={room.live && live && <SharedFolders team={live} />}
       title={option?.name ?? t('team.dashboard.workspaceTitle')}
       subtitle={option ? roomSubtitle : idleSubtitle}
       options={options}

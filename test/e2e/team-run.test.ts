@@ -9,6 +9,7 @@ import { eventually } from '../eventually'
 import { gitSandbox } from '../git'
 import { environmentOf, gone } from '../processes'
 import { type App, openApp } from './app'
+import { saveTeam, startTeam } from './live-team'
 
 const { git, repo } = gitSandbox()
 const ROLE_IDS = [1, 2].map((number) => `0b0f6c1e-0000-4000-8000-00000000000${number}`)
@@ -119,6 +120,26 @@ test('a team works through its tasks in order, reports, and ends with the applic
     runtimeId,
   )
   expect(tasks).toMatchObject({ running: true, chain: { tasks: [{ id: '1' }, { id: '2' }] } })
+
+  // Another team shows what its own teammates go on with, and what they take up that nobody had.
+  const file = (id: string, change: object) => {
+    const path = join(team!.teamDir, 'tasks', team!.teamId, `${id}.json`)
+    writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, 'utf8')), ...change }))
+  }
+  const shownTasks = async () => (await teamOf(page))?.chain?.tasks.map(({ id }) => id)
+  await page.evaluate((id) => window.vellDesktop.teamActive.stop(id), runtimeId)
+  const halfway = join(folder, 'halfway')
+  const description = `run until [ -e ${halfway} ]; do sleep 0.1; done`
+  file('1', { status: 'in_progress', description })
+  file('2', { status: 'in_progress' })
+  await startTeam(page, await saveTeam(page, 'Solo', ['Scout']))
+  expect(await shownTasks()).toEqual(['1'])
+  file('2', { status: 'pending', owner: '' })
+  writeFileSync(halfway, '')
+  await eventually(async () => {
+    expect(await shownTasks()).toEqual(['1', '2'])
+    expect(await statuses()).toEqual(['completed', 'completed'])
+  })
 })
 
 const isTeammate = (pid: number) => environmentOf(pid).VELL_TEAMS_WORKER === '1'
@@ -294,9 +315,21 @@ test('a team in trouble says so, and can be stopped', async () => {
   const { page } = await openApp({ folder, env, settings: { openToHomeOnLaunch: false } })
   await page.getByText(/Vell running/).waitFor()
   await saveSquad(page)
-  follow({ on: { get_state: [{ exit: 1 }] } })
-  expect(await start(page)).toMatchObject({ ok: false, code: 'spawnFailed' })
-  expect(await teamOf(page)).toBeUndefined()
+  const leave = join(createHome(), 'leave')
+  follow({ on: { get_state: [{ wait: { file: leave } }, { exit: 1 }] } })
+  await wake(page)
+  await page.getByText('Waking team “Pair”…').waitFor()
+  // Who looks elsewhere meanwhile learns of it on coming back.
+  await page.getByRole('button', { name: 'Notes', exact: true }).click()
+  writeFileSync(leave, '')
+  await eventually(async () => expect(await teamOf(page)).toBeUndefined())
+  await page.getByRole('button', { name: 'Chat', exact: true }).click()
+  await page
+    .getByText(/^Could not start the team: scout/)
+    .last()
+    .waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('menu').waitFor({ state: 'detached' })
 
   // A failed task leaves its chain open: the leader is asked only once that is stuck.
   follow({})
@@ -349,6 +382,34 @@ test('a task whose teammate has ended is stopped, and the leader is asked about 
   await chain.getByRole('button', { name: /Stopped/ }).waitFor()
   expect(await chain.locator('.spinning').count()).toBe(0)
   await page.getByText('The team reports:').waitFor()
+  expect(await page.getByText('- scout: #1 run while kill').count()).toBeGreaterThan(0)
+  expect(await page.getByText('finished their current work').count()).toBe(0)
+})
+
+test('who was to have a worktree works in the project only where the user can see it', async () => {
+  const folder = repo('shared', { '.gitattributes': '*.txt filter=own', 'notes.txt': 'one' })
+  git(folder, 'config', 'filter.own.smudge', 'cat')
+  const app = await openApp({ folder, settings: { openToHomeOnLaunch: false } })
+  const { page } = app
+  await page.getByText(/Vell running/).waitFor()
+  await saveSquad(page)
+  await wake(page)
+  await page
+    .getByText(/Trust the workspace/)
+    .last()
+    .waitFor()
+  expect(teammates(app)).toEqual([])
+  await page.keyboard.press('Escape')
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+
+  git(folder, 'config', '--unset', 'filter.own.smudge')
+  writeFileSync(join(folder, '.git/hooks/post-checkout'), '#!/bin/sh\nexit 2\n', { mode: 0o755 })
+  await wake(page)
+  await page.getByText('Team “Pair” is in this session').waitFor()
+  const note = page.getByText(`smith works in ${folder}, because no worktree could be made for it.`)
+  await note.waitFor()
+  await page.getByRole('button', { name: 'Team', exact: true }).click()
+  await page.getByRole('region', { name: 'Team settings' }).getByText('smith works in').waitFor()
 })
 
 test('no teammate outlives a stop, its tab or the application, even while it starts', async () => {
@@ -379,6 +440,13 @@ test('no teammate outlives a stop, its tab or the application, even while it sta
   await stop.click()
   await gone(stopped)
   await page.getByRole('button', { name: 'No team' }).waitFor()
+
+  const calledOff = await wakeForever()
+  await page.getByRole('menuitemradio', { name: 'No team' }).click()
+  await gone(calledOff)
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  expect(await teamOf(page)).toBeUndefined()
+  expect(await page.getByRole('button', { name: 'No team' }).locator('.spinning').count()).toBe(0)
 
   const closed = await wakeForever()
   await page.evaluate(async () => {

@@ -1,13 +1,14 @@
 import './pickers.css'
 import './team-selector.css'
 import { Check, ChevronDown, LoaderCircle, Users } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import type { TeamSquad, TeamStartErrorCode } from '../../../../shared/types/teams'
 import { usePopover } from '../../../controls/use-popover'
 import { formatIpcError } from '../../../failures'
 import { type TextKey, type Translate, useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
 import { shownTeam } from '../../../store/agent/teams'
+import { useChatVisible } from '../../../store/views/visibility'
 import { fitAbove } from '../popups/fit-above'
 
 const START_ERRORS: Partial<Record<TeamStartErrorCode, TextKey>> = {
@@ -33,26 +34,32 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
   const isAgentRunning = useAppStore((state) => state.vellStatus === 'running')
   const team = useAppStore(shownTeam)
   const { squads, loadError, load } = useSquads()
-  const { isBusy, error, act } = useTeamActions(runtimeId, isOpen)
+  const { doing, error, act } = useTeamActions(runtimeId, isOpen)
+  const isVisible = useChatVisible()
   const failure = error ?? loadError
   const canStart = runtimeId !== null && isAgentRunning
   const warning = !runtimeId
     ? t('team.active.needSession')
     : !isAgentRunning && t('team.active.needRunningAgent')
 
-  function toggle() {
-    if (isOpen) return close()
+  function show() {
     open()
     openings.current++
     void load()
   }
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a failure that nobody saw opens it once
+  useEffect(() => {
+    if (error && !isOpen && isVisible) show()
+  }, [runtimeId, error, isVisible])
+
   async function choose(squadId: string | null) {
-    if (isBusy) return
-    if (!runtimeId || (!squadId && !team)) return close()
+    // A team can be called off from the beginning on, before there is anything to see of it.
+    if (squadId === null ? doing === 'stop' : doing) return
+    if (!runtimeId) return close()
     const { teamActive } = window.vellDesktop
     const opening = openings.current
-    const isDone = await act(runtimeId, async () => {
+    const isDone = await act(runtimeId, squadId === null ? 'stop' : 'start', async () => {
       if (squadId === null) {
         await teamActive.stop(runtimeId)
         return null
@@ -81,9 +88,9 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
         aria-expanded={isOpen}
         // Teammates outlive a leader that failed to restart, and are stopped from here.
         disabled={disabled && !team}
-        onClick={toggle}
+        onClick={isOpen ? close : show}
       >
-        {isBusy || team?.state === 'starting' ? <LoaderCircle className="spinning" /> : <Users />}
+        {doing || team?.state === 'starting' ? <LoaderCircle className="spinning" /> : <Users />}
         <span className="truncate composer-wide">
           {team ? team.squadName : t('team.active.none')}
         </span>
@@ -101,14 +108,14 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
           aria-label={t('team.active.menuTitle')}
         >
           <div className="composer-picker-heading">{t('team.active.menuTitle')}</div>
-          <Choice isChosen={!team} isBusy={isBusy} onChoose={() => choose(null)}>
+          <Choice isChosen={!team} isBusy={doing === 'stop'} onChoose={() => choose(null)}>
             {t('team.active.none')}
           </Choice>
           {squads?.map(({ id, name, members }) => (
             <Choice
               key={id}
               isChosen={team?.squadId === id}
-              isBusy={isBusy}
+              isBusy={doing !== null}
               disabled={!canStart}
               count={members.length}
               onChoose={() => choose(id)}
@@ -185,34 +192,39 @@ function useSquads() {
 }
 
 interface ActionState {
-  isBusy: boolean
+  doing: 'start' | 'stop' | null
   error: string | null
 }
+
+const IDLE: ActionState = { doing: null, error: null }
 
 /** A start can take long, and another session be shown by its end: each keeps its own outcome. */
 function useTeamActions(runtimeId: string | null, isShown: boolean) {
   const [states, setStates] = useState<Record<string, ActionState>>({})
-  const note = (id: string, state: ActionState) =>
-    setStates((current) => ({ ...current, [id]: state }))
+  const replace = useCallback(
+    (id: string, known: ActionState, next: ActionState) =>
+      setStates((current) => (current[id] === known ? { ...current, [id]: next } : current)),
+    [],
+  )
 
   /** `action` answers why it was refused. True when it was not. */
-  async function act(id: string, action: () => Promise<string | null>): Promise<boolean> {
-    note(id, { isBusy: true, error: null })
+  async function act(
+    id: string,
+    doing: ActionState['doing'],
+    action: () => Promise<string | null>,
+  ): Promise<boolean> {
+    const begun = { doing, error: null }
+    setStates((current) => ({ ...current, [id]: begun }))
     const error = await action().catch(formatIpcError)
-    note(id, { isBusy: false, error })
+    // What has become of a start that was called off is no news.
+    replace(id, begun, { doing: null, error })
     return error === null
   }
 
-  const { isBusy, error } = (runtimeId && states[runtimeId]) || { isBusy: false, error: null }
+  const state = (runtimeId && states[runtimeId]) || IDLE
   // What has been read need not be there again.
   useEffect(() => {
-    if (!isShown || !runtimeId || !error) return
-    return () =>
-      setStates((current) =>
-        current[runtimeId]?.error === error
-          ? { ...current, [runtimeId]: { isBusy: false, error: null } }
-          : current,
-      )
-  }, [isShown, runtimeId, error])
-  return { isBusy, error, act }
+    if (isShown && runtimeId && state.error) return () => replace(runtimeId, state, IDLE)
+  }, [isShown, runtimeId, state, replace])
+  return { ...state, act }
 }

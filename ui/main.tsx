@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { provideChineseFont } from './chinese-font'
 import { restCaret } from './controls/caret'
+import { keepUndoInField } from './controls/field-undo'
 import { makeRoomForPaste } from './controls/long-lines'
 import { copyFormulasAsTex } from './controls/selected-text'
 import { watchTyping } from './controls/typing'
@@ -16,6 +17,7 @@ applyBootLanguage()
 provideChineseFont()
 watchTyping()
 restCaret()
+keepUndoInField()
 document.addEventListener('copy', copyFormulasAsTex)
 document.addEventListener('paste', makeRoomForPaste, { capture: true })
 

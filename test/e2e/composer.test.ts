@@ -160,6 +160,52 @@ test('commands and files are chosen with the keys, and nothing is sent', async (
   await eventually(() => expect(told()).toEqual(['prompt 日本']))
 })
 
+test('undo changes only the field that has the keys, also below the steps of others', async () => {
+  const { page, keys, composer, told } = await openChat({}, { 'main.ts': 'const a = 1' })
+  const editor = page.getByRole('textbox', { name: 'main.ts' })
+  const shown = async () => [await textOf(composer), await editor.innerText()]
+  const press = (key: string) => keys.press(`ControlOrMeta+${key}`)
+  await keys.type('help')
+  await press('Shift+e')
+  await page.getByRole('treeitem', { name: 'main.ts' }).click()
+  await editor.click()
+  await press('End')
+  await keys.type(' + 41')
+
+  await composer.focus()
+  await press('z')
+  expect(await shown()).toEqual(['', 'const a = 1 + 41'])
+  await press('z')
+  await press('Shift+z')
+  expect(await shown()).toEqual(['help', 'const a = 1 + 41'])
+
+  await press('k')
+  const palette = page.getByRole('combobox')
+  await palette.waitFor()
+  await keys.type('x')
+  for (const _ of 'xyz') await press('z')
+  expect(await palette.inputValue()).toBe('')
+  await keys.press('Escape')
+  await palette.waitFor({ state: 'detached' })
+  expect(await shown()).toEqual(['help', 'const a = 1 + 41'])
+
+  // The editor has a history of its own, which the Edit menu reaches too.
+  await editor.focus()
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['undo'] })
+  expect(await shown()).toEqual(['help', 'const a = 1'])
+  await press('Shift+z')
+
+  await composer.focus()
+  await keys.press('Enter')
+  await eventually(() => expect(told()).toEqual(['prompt help']))
+  await press('z')
+  expect(await shown()).toEqual(['', 'const a = 1 + 41'])
+  await editor.focus()
+  await press('z')
+  expect(await shown()).toEqual(['', 'const a = 1'])
+})
+
 test('on a Cyrillic keyboard the keys for searching and for the next model are where they were', async () => {
   const { page, home } = await openChat()
   const devtools = await page.context().newCDPSession(page)

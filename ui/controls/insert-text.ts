@@ -1,3 +1,4 @@
+import { forgetUndo } from './field-undo'
 import { makeRoomFor } from './long-lines'
 
 const MAX_TYPED_LINES = 20
@@ -15,14 +16,6 @@ export function putAtCaret(field: HTMLTextAreaElement, text: string): void {
   field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
   forgetUndo(field)
   field.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }))
-}
-
-/**
- * For a text that nobody typed: the browser would still undo the former one, and put pieces of it
- * into the new. It forgets that one only when the field is moved, if only to where it is.
- */
-export function forgetUndo(field: HTMLTextAreaElement): void {
-  field.parentNode?.moveBefore(field, field.nextSibling)
 }
 
 /** Puts text where the caret is; the field's owner hears of it as of any typing. */

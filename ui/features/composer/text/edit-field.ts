@@ -1,4 +1,5 @@
-import { forgetUndo, putAtCaret, typeAtCaret } from '../../../controls/insert-text'
+import { forgetUndo } from '../../../controls/field-undo'
+import { putAtCaret, typeAtCaret } from '../../../controls/insert-text'
 import { wrapFor } from '../../../controls/long-lines'
 
 /** Puts text where the user could have typed it, the caret after it. Undo takes back what isn't long. */

@@ -1,4 +1,4 @@
-import { forgetUndo } from '../../../controls/insert-text'
+import { forgetUndo } from '../../../controls/field-undo'
 import { wrapFor } from '../../../controls/long-lines'
 import { typeText } from './edit-field'
 

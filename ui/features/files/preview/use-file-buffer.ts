@@ -12,7 +12,12 @@ const SAVED_BADGE_MS = 2000
 
 /** Agents write to the same files: what came from them since is not replaced unasked. */
 async function mayReplace(path: string, savedContent: string | null, text: string) {
-  const onDisk = await window.vellDesktop.files.read(path).catch(() => savedContent)
+  const { files, system } = window.vellDesktop
+  const onDisk = await files.read(path).catch(async () => {
+    // What is no text, or too long for the editor, is somebody's work too.
+    const { exists, isDirectory } = await system.pathKind(path)
+    return exists && !isDirectory ? null : savedContent
+  })
   if (onDisk === savedContent || onDisk === text) return true
   const fileName = baseName(path)
   return useAppStore.getState().requestConfirm({

@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { scriptEnv } from '../../dev/agent/testing'
 import { converse } from '../../dev/conversation'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
+import { dropFiles } from './drop'
 import { storeSession } from './session-files'
 
 /** Few characters, a billion shapes. */
@@ -92,12 +94,16 @@ test('files open from a message and the palette, are edited and saved, and no ed
   await editor.getByText('draft ').waitFor()
   rmSync(file, { recursive: true })
 
-  // An agent's change is not overwritten unasked, and its line breaks are no edit of ours.
-  writeFileSync(file, 'by the agent\n')
-  await press('Save file')
-  await page.getByText('main.ts was changed on disk').waitFor()
-  await press('Keep editing')
-  expect(read('two/main.ts')).toBe('by the agent\n')
+  // An agent's change is not overwritten unasked, not even one that can't be shown here: in
+  // another encoding, or too long. Its line breaks are no edit of ours.
+  const text16 = Buffer.from('\uFEFFby the agent', 'utf16le')
+  for (const bytes of [text16, Buffer.alloc(26 << 20, 'a'), Buffer.from('by the agent\n')]) {
+    writeFileSync(file, bytes)
+    await press('Save file')
+    await page.getByText('main.ts was changed on disk').waitFor()
+    await press('Keep editing')
+    expect(readFileSync(file).equals(bytes)).toBe(true)
+  }
   await press('Revert changes')
   await editor.getByText('by the agent').waitFor()
   expect(await page.getByText('modified', { exact: true }).count()).toBe(0)
@@ -137,6 +143,84 @@ test('files open from a message and the palette, are edited and saved, and no ed
   await keyboard.type('first\n')
   await press('Save file')
   await eventually(() => expect(read('page.html')).toBe('\uFEFFfirst\n<h1>New page</h1>'))
+})
+
+test('text that is cut, pasted or dragged is all there, and a folder dropped on a file opens', async () => {
+  const code = Array.from({ length: 300 }, (_, n) => `const line${n} = ${n}\n`)
+  const { home, folder } = createProject({ 'main.ts': code.join('') })
+  const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
+  const { keyboard, mouse } = page
+  const editor = page.getByRole('textbox', { name: 'main.ts', exact: true })
+  const word = editor.getByText('const', { exact: true }).first()
+  const composer = page.locator('.composer-text')
+  const choose = async (item: string, place: Locator) => {
+    await place.click({ button: 'right' })
+    await page.getByRole('menuitem', { name: item }).click()
+  }
+  const dragWord = async (target: Locator) => {
+    const from = (await word.boundingBox())!
+    const to = (await target.boundingBox())!
+    await word.dblclick({ position: { x: 5, y: 5 } })
+    await mouse.down()
+    // A longer first step would select.
+    await mouse.move(from.x + 9, from.y + 9)
+    await mouse.move(to.x + 150, to.y + to.height / 2, { steps: 10 })
+    await mouse.up()
+  }
+  const saved = async (text: string) => {
+    await page.getByText('modified', { exact: true }).waitFor()
+    await page.getByRole('button', { name: 'Save file' }).click()
+    await eventually(() => expect(readFileSync(join(folder, 'main.ts'), 'utf8')).toBe(text))
+  }
+  await page.getByText('Vell running').waitFor()
+  await keyboard.press('ControlOrMeta+Shift+e')
+  await page.getByRole('treeitem', { name: 'main.ts' }).click()
+
+  await editor.click()
+  await keyboard.press('ControlOrMeta+Home')
+  await keyboard.press('ArrowDown')
+  await keyboard.press('ControlOrMeta+Shift+End')
+  await choose('Cut', editor.locator('.cm-line').last())
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText())
+  await eventually(async () => expect(await clipboard()).toBe(code.slice(1).join('')))
+  await saved('const line0 = 0\n')
+
+  const pasted = `\n\n${'\tif (a) {\n'.repeat(30)}let`
+  await page.evaluate((text) => navigator.clipboard.writeText(text), pasted)
+  await word.dblclick()
+  await choose('Paste', word)
+  await saved(`${pasted} line0 = 0\n`)
+  await editor.click()
+  await keyboard.press('ControlOrMeta+a')
+  await keyboard.type('const a')
+  await keyboard.press('ControlOrMeta+a')
+  await page.evaluate(async () => {
+    const picture = new OffscreenCanvas(1, 1)
+    picture.getContext('2d')
+    const data = { 'image/png': picture.convertToBlob() }
+    await navigator.clipboard.write([new ClipboardItem(data)])
+  })
+  await keyboard.press('ControlOrMeta+v')
+  await choose('Paste', word)
+
+  // A copy for the message box, which undo takes back there; within the file it moves.
+  await composer.fill('See ')
+  await dragWord(composer)
+  await eventually(async () => expect(await composer.inputValue()).toBe('See const'))
+  await keyboard.press('ControlOrMeta+z')
+  await eventually(async () => expect(await composer.inputValue()).toBe('See '))
+  await dragWord(editor.locator('.cm-line').first())
+  await saved(' aconst')
+
+  const { x, y } = (await editor.boundingBox())!
+  const other = join(home, 'other')
+  mkdirSync(other)
+  await dropFiles(page, [join(folder, 'main.ts')], { x: x + 9, y: y + 9 })
+  await page.waitForTimeout(300)
+  expect(await editor.innerText()).toBe(' aconst')
+  await dropFiles(page, [other], { x: x + 9, y: y + 9 })
+  const projects = page.getByRole('navigation', { name: 'Project' })
+  await projects.locator('[data-current]', { hasText: 'other' }).waitFor()
 })
 
 test('a project inside a repository shows its own changes, whoever makes them, and finds its texts', async () => {

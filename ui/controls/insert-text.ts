@@ -1,3 +1,4 @@
+import { editorAround, tellEditor } from './editor-clipboard'
 import { forgetUndo } from './field-undo'
 import { makeRoomFor } from './long-lines'
 
@@ -20,8 +21,13 @@ export function putAtCaret(field: HTMLTextAreaElement, text: string): void {
 
 /** Puts text where the caret is; the field's owner hears of it as of any typing. */
 export function insertAtCaret(text: string): void {
-  if (typeAtCaret(text)) return
   const field = document.activeElement
+  const editor = editorAround(field)
+  if (editor) {
+    tellEditor(editor, 'paste', text)
+    return
+  }
+  if (typeAtCaret(text)) return
   if (!(field instanceof HTMLTextAreaElement)) {
     document.execCommand('insertText', false, text)
   } else if (!field.readOnly && !field.disabled) {

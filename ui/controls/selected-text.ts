@@ -1,4 +1,5 @@
 import './selected-text.css'
+import { selectedEditor, tellEditor } from './editor-clipboard'
 
 /** What a formula holds for copying: its source, beside the drawing and the text for screen readers. */
 const FORMULA = '.katex'
@@ -11,6 +12,8 @@ export function getSelectedText(): string {
   const selection = window.getSelection()
   const text = selection?.toString() ?? ''
   if (!selection || selection.rangeCount === 0 || selection.isCollapsed) return text
+  const editor = selectedEditor()
+  if (editor) return tellEditor(editor, 'copy')
   const range = selection.getRangeAt(0).cloneRange()
   const ends = [formulaAt(range.startContainer), formulaAt(range.endContainer)]
   if (ends[0]) range.setStartBefore(ends[0])
@@ -41,9 +44,10 @@ function readOut(content: DocumentFragment, place: Node): string {
 }
 
 export function copyFormulasAsTex(event: ClipboardEvent): void {
+  if (event.defaultPrevented) return
   const isField = event.target instanceof HTMLElement && event.target.matches('input, textarea')
   const text = isField ? '' : getSelectedText()
-  if (event.defaultPrevented || !text || text === window.getSelection()?.toString()) return
+  if (!text || text === window.getSelection()?.toString()) return
   event.clipboardData?.setData('text/plain', text)
   event.preventDefault()
 }

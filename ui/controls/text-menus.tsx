@@ -11,6 +11,7 @@ import { inBackground } from '../failures'
 import { t } from '../i18n'
 import { openExternal } from '../open-external'
 import { type ContextMenuItem, menuDivider } from './context-menu'
+import { selectedEditor, tellEditor } from './editor-clipboard'
 import { insertAtCaret } from './insert-text'
 import { getSelectedText } from './selected-text'
 
@@ -65,11 +66,18 @@ export function buildDefaultContextMenu(): ContextMenuItem[] {
 /** Nothing is deleted that the clipboard doesn't have. */
 async function cut(selection: string): Promise<void> {
   await navigator.clipboard.writeText(selection)
-  if (getSelectedText() === selection) document.execCommand('delete')
+  if (getSelectedText() !== selection) return
+  const editor = selectedEditor()
+  if (editor) tellEditor(editor, 'cut')
+  else document.execCommand('delete')
 }
 
 /** By then the menu is gone, and the focus is back where it was. */
-const paste = async (): Promise<void> => insertAtCaret(await navigator.clipboard.readText())
+async function paste(): Promise<void> {
+  const text = await navigator.clipboard.readText()
+  // With a picture on the clipboard, nothing would replace what is selected.
+  if (text) insertAtCaret(text)
+}
 
 /** For a code block or inline code. */
 export function buildCodeBlockContextMenu(code: string): ContextMenuItem[] {

@@ -9,6 +9,7 @@ export function useFolderDrop(): boolean {
     const listening = new AbortController()
     const { signal } = listening
     let isOpening = false
+    let isFree = false
 
     /** Null for a drag without files; else whether an element has taken it for itself. */
     function accept(event: DragEvent): { isClaimed: boolean } | null {
@@ -21,7 +22,8 @@ export function useFolderDrop(): boolean {
     const onOver = (event: DragEvent) => {
       const drag = accept(event)
       if (!drag) return
-      setDraggingFolder(!drag.isClaimed)
+      isFree = !drag.isClaimed
+      setDraggingFolder(isFree)
       if (!drag.isClaimed) event.dataTransfer!.dropEffect = 'copy'
     }
     const onLeave = ({ relatedTarget }: DragEvent) => {
@@ -32,7 +34,8 @@ export function useFolderDrop(): boolean {
       const drag = accept(event)
       if (!drag) return
       setDraggingFolder(false)
-      if (drag.isClaimed || isOpening) return
+      // Who claims only the drop refuses it: the file editor wants no files.
+      if ((drag.isClaimed && !isFree) || isOpening) return
       const { getPathForFile } = window.vellDesktop.system
       const paths = droppedFolderCandidates(event.dataTransfer!, getPathForFile)
       if (paths.length === 0) return

@@ -76,6 +76,12 @@ export function CodeEditor(props: CodeEditorProps) {
           EditorView.editable.of(!readOnly),
           EditorState.readOnly.of(readOnly),
           EditorView.lineWrapping,
+          EditorView.domEventHandlers({
+            // The editor would write a dropped file's text into this one.
+            drop: ({ dataTransfer }) => dataTransfer?.types.includes('Files'),
+            // With a picture on the clipboard, nothing would replace what is selected.
+            paste: ({ clipboardData }) => !clipboardData?.getData('text/plain'),
+          }),
           EditorView.contentAttributes.of({ 'aria-label': filePath }),
           EditorView.updateListener.of(({ docChanged, state }) => {
             if (docChanged) latest.current.onChange?.(lineBreaks.textOf(state))

@@ -164,6 +164,51 @@ test.each([
 )
 
 test.each([
+  ['git push*', 'git -C . push'],
+  ['git push*', 'git -C a -C "b c" --no-pager -c user.name="a b" push origin'],
+  ['git push*', 'git --git-dir=.git --work-tree . push'],
+  ['git push*', 'git --shallow-file a push'],
+  ['git push*', 'cd a && env -i A=b sudo -u me /usr/bin/git -C . push'],
+  ['git push*', 'command GIT -C . push'],
+  ['git push*', `bash -c 'git -C . push'`],
+  ['git push*', '"C:\\Program Files\\Git\\git.exe" -C . push'],
+  ['git push*', 'bash.exe -c "git push"'],
+  ['git push*', 'git pu\\\nsh'],
+  ['kubectl delete*', 'kubectl -n prod delete pod a'],
+  ['kubectl delete*', 'kubectl --v=2 -n prod --context=a delete pod a'],
+  ['npm publish*', 'npm --prefix sub -s -- publish'],
+  ['./deploy prod*', './deploy -v prod'],
+])('a rule against %s meets %s', (match, command) => {
+  expect(verdict('trusted', 'bash', command, deny('bash', match))).toBe('deny')
+  expect(verdict('ask-edits', 'bash', command, allow('bash', match))).toBe('ask')
+})
+
+test.each([
+  ['git push*', 'git --no-pager diff push.ts'],
+  ['git push*', 'git -C push status'],
+  ['git push*', 'git stash push'],
+  ['npm publish*', 'npm --tag=publish test'],
+])('a rule against %s leaves %s alone', (match, command) => {
+  expect(verdict('trusted', 'bash', command, deny('bash', match))).toBe('allow')
+})
+
+test.each([
+  ['git', '-C . ', 'deny'],
+  ['sudo', '-u a ', 'deny'],
+  ['npm', '-s ', 'allow'],
+  ['git log', '-p ', 'allow'],
+])('%s with a long line of %j costs neither time nor memory', (program, option, expected) => {
+  const command = `${program} ${option.repeat(30_000)}push`
+  expect(verdict('trusted', 'bash', command, deny('bash', 'git push*'))).toBe(expected)
+})
+
+test('on Windows, a rule also meets a program in a folder', () => {
+  imitateWindows()
+  const command = 'C:\\Git\\bin\\git.exe push'
+  expect(verdict('trusted', 'bash', command, deny('bash', 'git push*'))).toBe('deny')
+})
+
+test.each([
   { path: 'secrets/key', command: '' },
   { path: 'a', file: 'secrets/key' },
   { cmd: 'ls', edits: [{ filePath: 'secrets/key' }] },

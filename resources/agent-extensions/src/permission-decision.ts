@@ -1,5 +1,7 @@
 import type { PermissionRule } from '../../../shared/types/permissions'
-import { type Subject, slashes } from './permission-subject'
+import { slashes } from './permission-paths'
+import { fullPatterns } from './permission-places'
+import type { Subject } from './permission-subject'
 
 export type Verdict = 'allow' | 'ask' | 'deny'
 
@@ -28,6 +30,9 @@ export function matchesPattern(pattern: string, text: string): boolean {
   return text.length - last.length >= position && text.endsWith(last)
 }
 
+const isCovered = (patterns: string[], text: string) =>
+  patterns.some((pattern) => matchesPattern(pattern, text))
+
 const forTool = (tool: string) => (rule: PermissionRule) =>
   matchesPattern(rule.tool.trim().toLowerCase(), tool.toLowerCase())
 
@@ -36,18 +41,23 @@ const coversAll = ({ match }: PermissionRule) => !match || match === '*'
 const patternOf = ({ match = '' }: PermissionRule, { kind }: Subject) =>
   kind === 'path' ? slashes(match) : match
 
-function isDenied(rule: PermissionRule, subject: Subject): boolean {
-  // Some file systems know a file by its name in any letter case.
-  const pattern = patternOf(rule, subject).toLowerCase()
-  // "rm *" also means an `rm` that gets its arguments from elsewhere.
-  const bare = subject.kind === 'command' && pattern.endsWith(' *') ? pattern.slice(0, -2) : pattern
-  return (
-    coversAll(rule) ||
-    subject.denyForms.some((form) => {
-      const text = form.toLowerCase()
-      return matchesPattern(pattern, text) || matchesPattern(bare, text)
-    })
-  )
+/** Whether a deny rule counts for a subject. What it needs to know of the disk is looked up once. */
+function denialBy(rule: PermissionRule, projects: string[]): (subject: Subject) => boolean {
+  if (coversAll(rule)) return () => true
+  const { match = '' } = rule
+  const places = fullPatterns(slashes(match), projects).map((place) => place.toLowerCase())
+  return (subject) => {
+    const { kind, denyForms, projects: own = [], heldBy = [] } = subject
+    // Some file systems know a file by its name in any letter case.
+    const pattern = patternOf(rule, subject).toLowerCase()
+    const patterns = [pattern]
+    // "rm *" also means an `rm` that gets its arguments from elsewhere.
+    if (kind === 'command' && pattern.endsWith(' *')) patterns.push(pattern.slice(0, -2))
+    // Our worktrees lie in the home folder: a rule for all around them doesn't stop the work there.
+    const isAround = match.startsWith('~') && heldBy.some((folder) => isCovered(places, folder))
+    if (own.length > 0 && !isAround) patterns.push(...places)
+    return !denyForms || denyForms.some((form) => isCovered(patterns, form))
+  }
 }
 
 function isAllowed(rules: PermissionRule[], subject: Subject): boolean {
@@ -86,9 +96,11 @@ export function decide(
 ): Verdict {
   const applying = rules.filter(forTool(tool))
   const withAction = (action: string) => applying.filter((rule) => rule.action === action)
+  const projects = [...new Set(subjects.flatMap((subject) => subject.projects ?? []))]
+  const denials = withAction('deny').map((rule) => denialBy(rule, projects))
   const verdicts = subjects.map((subject) => {
-    if (withAction('deny').some((rule) => isDenied(rule, subject))) return 'deny'
-    if (isAllowed(withAction('allow'), subject)) return 'allow'
+    if (denials.some((isDenied) => isDenied(subject))) return 'deny'
+    if (subject.isRare || isAllowed(withAction('allow'), subject)) return 'allow'
     return byMode(mode, tool, subject)
   })
   return (['deny', 'ask'] as const).find((verdict) => verdicts.includes(verdict)) ?? 'allow'

@@ -40,18 +40,17 @@ function readRules(path: string | undefined, mayAllow: boolean): ReadRules {
   }
 }
 
-const together = (files: ReadRules[]): ReadRules => ({
-  rules: files.flatMap(({ rules }) => rules),
-  problems: files.flatMap(({ problems }) => problems),
-})
-
 /** The rules in force. What a workspace allows counts only once the user trusts it. */
 export function readEffectiveRules(cwd: string): ReadRules {
   const { global, workspace } = ruleFiles(cwd)
   const trusted = process.env.VELL_DESKTOP_WORKSPACE_TRUSTED === '1'
-  return together([readRules(global, true), readRules(workspace, trusted)])
+  const files = [readRules(global, true), readRules(workspace, trusted)]
+  return {
+    rules: files.flatMap(({ rules }) => rules),
+    problems: files.flatMap(({ problems }) => problems),
+  }
 }
 
-/** What the repositories of a linked task forbid within themselves. */
-export const readDenyRules = (repositories: string[] = []): ReadRules =>
-  together(repositories.map((folder) => readRules(ruleFiles(folder).workspace, false)))
+/** What a repository of a linked task forbids within itself. */
+export const readDenyRules = (repository: string): ReadRules =>
+  readRules(ruleFiles(repository).workspace, false)

@@ -1,6 +1,14 @@
-import { readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { basename, isAbsolute, join, relative, resolve } from 'node:path'
+import {
+  followedTarget,
+  isFolder,
+  leadsOut,
+  realTarget,
+  slashes,
+  systemTarget,
+  withoutStreams,
+} from './permission-paths'
 import { commandsIn } from './shell-commands'
 
 /** One thing that a call touches, as the patterns of the rules are held against it. */
@@ -8,21 +16,29 @@ export interface Subject {
   /** As the user is asked about it. */
   text: string
   kind: 'command' | 'path' | 'input'
-  /** A deny rule counts when it matches any of these. */
-  denyForms: string[]
+  /**
+   * A deny rule counts when it matches any of these, all in lower case. Null when there are too
+   * many to hold: then every one counts.
+   */
+  denyForms: string[] | null
   /** Allow rules have to match one form of each group. */
   allowForms: string[][]
   /** Holds more than its parts show: only a rule for exactly this text allows it. */
   opaque: boolean
+  /** Most tools reach something else by this name: it can be denied, and needs no consent. */
+  isRare?: boolean
   /** Of a path: where writing there leads. */
   targets?: string[]
+  /** Of a path: the folders that the agent works in. None for a name such as "~/a". */
+  projects?: string[]
+  /** The names of those that hold it. */
+  heldBy?: string[]
   /** The repositories of a linked task that a path lies in. */
   repositories?: string[]
 }
 
 const COMMAND_KEYS = ['command', 'commands', 'cmd', 'script']
 const PATH_KEYS = ['path', 'paths', 'file', 'files', 'filename', 'file_path', 'filepath']
-const MAX_LINKS = 40
 
 /** The texts under some keys, however deep they lie: a call may edit several files. */
 function textsOf(value: unknown, keys: string[], isNamed = false): string[] {
@@ -34,57 +50,6 @@ function textsOf(value: unknown, keys: string[], isNamed = false): string[] {
   )
 }
 
-function linkAt(path: string): string | undefined {
-  try {
-    return readlinkSync(path)
-  } catch {
-    return undefined
-  }
-}
-
-/** The file that a path leads to in the end, be it only the one that writing there would create. */
-function realTarget(
-  path: string,
-  realPath: (path: string) => string = realpathSync,
-  linksLeft = MAX_LINKS,
-): string {
-  try {
-    return realPath(path)
-  } catch {
-    const parent = dirname(path)
-    if (parent === path) return path
-    const place = join(realTarget(parent, realPath, linksLeft), basename(path))
-    const link = linksLeft > 0 ? linkAt(place) : undefined
-    if (link === undefined) return place
-    return realTarget(resolve(dirname(place), link), realPath, linksLeft - 1)
-  }
-}
-
-export const slashes = (path: string) =>
-  process.platform === 'win32' ? path.replaceAll('\\', '/') : path
-
-/** Windows opens `.env` also as `.env::$DATA`, and so for folders. The colon of a drive stays. */
-const withoutStreams = (path: string) =>
-  process.platform === 'win32'
-    ? path.replace(/(?<!^(?:[\\/]{2}[?.][\\/])?[a-z]):[^\\/]*/gi, '')
-    : path
-
-/** The same file under the one name that the system gives it: Windows knows `.git` as `GIT~1` too. */
-export const systemTarget = (path: string): string =>
-  process.platform === 'win32'
-    ? realTarget(withoutStreams(path), realpathSync.native)
-    : realTarget(path)
-
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false
-  }
-}
-
-const leadsOut = (way: string) => way.split(sep)[0] === '..' || isAbsolute(way)
-
 /** A path as a repository knows it, by its name and by where it leads; nothing if it lies outside. */
 const formsWithin = (repository: string, named: string, target: string, known: string): string[] =>
   [
@@ -94,6 +59,9 @@ const formsWithin = (repository: string, named: string, target: string, known: s
   ]
     .filter((way) => !leadsOut(way))
     .map((way) => way || '.')
+
+const lowerCase = (texts: string[]) => texts.map((text) => text.toLowerCase())
+const asFolders = (names: string[]) => names.map((name) => (name || '.').replace(/\/?$/, '/'))
 
 function pathSubject(path: string, cwd: string, repositories: string[]): Subject {
   const named = resolve(cwd, path)
@@ -107,16 +75,22 @@ function pathSubject(path: string, cwd: string, repositories: string[]): Subject
     ...[relative(systemTarget(cwd), known) || '.', known].map(slashes),
   ]
   const within = (repository: string) => formsWithin(repository, named, target, known)
-  const names = [path, named, fromHere, ...repositories.flatMap(within)].map(slashes)
-  const forms = [...new Set([...targets, ...names, ...names.map(withoutStreams)])]
+  // "./a" is a name like any other: a rule for ".*" doesn't mean it.
+  const spelled = isAbsolute(path) ? named : slashes(path).replace(/^(?:\.\/+)+(?=.)/, '')
+  const names = [spelled, named, fromHere, ...repositories.flatMap(within)].map(slashes)
+  const forms = lowerCase([...new Set([...targets, ...names, ...names.map(withoutStreams)])])
+  const projects = [cwd, ...repositories]
+  const holding = projects.filter((folder) => !leadsOut(relative(systemTarget(folder), known)))
   return {
     text: isLink ? `${path} → ${target}` : path,
     kind: 'path',
     // To list or search a folder is to reach what it holds.
-    denyForms: isFolder(known) ? [...forms, ...forms.map((form) => `${form || '.'}/`)] : forms,
+    denyForms: isFolder(known) ? [...forms, ...asFolders(forms)] : forms,
     allowForms: [allowForms],
     opaque: false,
     targets,
+    projects: inHome(path, ['~']).length > 0 ? [] : projects,
+    heldBy: asFolders(lowerCase([...holding, ...holding.map(systemTarget)].map(slashes))),
     repositories: repositories.filter((repository) => within(repository).length > 0),
   }
 }
@@ -128,18 +102,35 @@ function pathSubject(path: string, cwd: string, repositories: string[]): Subject
 function commandSubject(command: string): Subject {
   const split = (separators: RegExp) =>
     command.split(separators).flatMap((part) => part.trim() || [])
+  const commands = commandsIn(command)
   return {
     text: command,
     kind: 'command',
-    denyForms: [command.trim(), ...split(/[;&|\n\r(){}`]/), ...commandsIn(command)],
+    denyForms: commands && lowerCase([command.trim(), ...split(/[;&|\n\r(){}`]/), ...commands]),
     allowForms: split(/[;&|\n\r]/).map((part) => [part]),
     opaque: /[`<>]|\$[({[]/.test(command),
   }
 }
 
+/** A path in full that begins with one of the names for the home folder. */
+function inHome(path: string, names: string[]): string[] {
+  const [first = ''] = path.split(/[\\/]/, 1)
+  return names.includes(first) ? [join(homedir(), path.slice(first.length))] : []
+}
+
 /** Some tools take a leading "~" for the home folder, some for a name: both places count. */
-const placesOf = (path: string): string[] =>
-  /^~(?=$|[\\/])/.test(path) ? [path, join(homedir(), path.slice(1))] : [path]
+const placesOf = (path: string): string[] => [path, ...inHome(path, ['~'])]
+
+/**
+ * Where a path leads for a tool that knows more names of the home folder, or that leaves "link/.."
+ * to the system, which follows the link first.
+ */
+function rarePlacesOf(path: string, cwd: string): string[] {
+  const places = inHome(path, [`~${basename(homedir())}`, '$HOME', `\${HOME}`])
+  if (!/(?:^|[\\/])\.\.(?:[\\/]|$)/.test(path)) return places
+  const followed = followedTarget(isAbsolute(path) ? path : `${cwd}/${path}`)
+  return followed === realTarget(resolve(cwd, path)) ? places : [...places, followed]
+}
 
 /** All that a call touches; each has to be allowed. */
 export function subjectsOf(
@@ -147,13 +138,17 @@ export function subjectsOf(
   cwd: string,
   repositories: string[] = [],
 ): Subject[] {
+  const paths = textsOf(input, PATH_KEYS)
   const subjects = [
     ...textsOf(input, COMMAND_KEYS).map(commandSubject),
-    ...textsOf(input, PATH_KEYS)
-      .flatMap(placesOf)
-      .map((path) => pathSubject(path, cwd, repositories)),
+    ...paths.flatMap(placesOf).map((path) => pathSubject(path, cwd, repositories)),
+    ...paths
+      .flatMap((path) => rarePlacesOf(path, cwd))
+      .map((path) => ({ ...pathSubject(path, cwd, repositories), isRare: true })),
   ]
   if (subjects.length > 0) return subjects
   const text = JSON.stringify(input)
-  return [{ text, kind: 'input', denyForms: [text], allowForms: [[text]], opaque: false }]
+  return [
+    { text, kind: 'input', denyForms: [text.toLowerCase()], allowForms: [[text]], opaque: false },
+  ]
 }

@@ -1,3 +1,5 @@
+import { slashes } from './permission-paths'
+
 /** What may stand before a command of a line without being one. */
 const KEYWORDS = new Set(['if', 'then', 'elif', 'else', 'while', 'until', 'do', '!', '{', 'coproc'])
 const ASSIGNMENT_OR_REDIRECTION = /^(?:\w+\+?=|\d*[<>]+&?\S)/
@@ -15,6 +17,13 @@ const NUMBER = /^\d[\d.]*[smhd]?$/
 /** `command -v` and its like only tell where a program is. */
 const ASKS_ONLY = /^-[vV]$/
 
+/** The program alone, as a rule names it: `"C:\\Git\\git.exe"` is `git`. */
+const nameOf = (program: string) =>
+  program
+    .replace(/^.*[\\/]/s, '')
+    .replace(/\.(?:exe|cmd)$/i, '')
+    .toLowerCase()
+
 /** Where the commands of one part begin, as positions in its list of words. */
 function commandPositions(words: string[]): number[] {
   const found = new Set<number>()
@@ -26,7 +35,7 @@ function commandPositions(words: string[]): number[] {
     const key = `${at} ${runner}`
     if (word === undefined || seen.has(key)) continue
     seen.add(key)
-    const name = word.slice(word.lastIndexOf('/') + 1)
+    const name = nameOf(word)
     const valued = RUNNERS[runner] ?? ''
     // It may be a line for that program, whatever it begins with.
     if (runner && BLANK.test(word)) found.add(at)
@@ -73,22 +82,66 @@ const looseWords = (part: string) =>
 const wholeWords = (part: string) =>
   (part.match(WHOLE_WORD) ?? []).map((word) => word.replace(QUOTED, unquoted))
 
+const VALUED_BY_GIT =
+  /^(?:-[Cc]|--(?:git-dir|work-tree|namespace|config-env|attr-source|shallow-file))$/
+/** How far options are read that may or may not take the next word. */
+const MAX_UNKNOWN_WORDS = 20
+
+/**
+ * Where the words behind a program may begin for a rule, which names no options before them:
+ * `git -C folder push` is a `git push`. Git's own options are known; another program's are read
+ * both with and without a value.
+ */
+function argumentPositions(program: string, words: string[]): number[] {
+  const isGit = program === 'git'
+  const found = new Set([0])
+  const waiting = new Set([0])
+  for (const at of waiting) {
+    const word = words[at]
+    if (word === undefined) continue
+    if (!word.startsWith('-')) {
+      found.add(at)
+    } else if (isGit) {
+      waiting.add(at + (VALUED_BY_GIT.test(word) ? 2 : 1))
+    } else if (at < MAX_UNKNOWN_WORDS) {
+      waiting.add(at + 1)
+      if (!word.includes('=')) waiting.add(at + 2)
+    }
+  }
+  return [...found]
+}
+
+/** No honest line comes near it; options that can be read in many ways would take all memory. */
+const MAX_CHARS = 10_000_000
+
 /**
  * Every command that a line may run, as plainly as a rule would name it: without quotes, tabs,
- * the program's folder and what only leads up to it. Quoted text is read both ways: as one word,
- * and taken apart, since it may be a line for another shell.
+ * the program's folder, its first options and what only leads up to it. Quoted text is read both
+ * ways: as one word, and taken apart, since it may be a line for another shell. Null for a line
+ * with more readings than can be held.
  */
-export function commandsIn(line: string): string[] {
+export function commandsIn(line: string): string[] | null {
   const commands = new Set<string>()
-  const lines = new Set([line.replace(/\\\r?\n/g, ' ')])
+  // A line that ends with a backslash goes on in the next one, but not when it is a comment.
+  const lines = new Set([line, line.replace(/\\\r?\n/g, ''), slashes(line)])
+  let chars = 0
   for (const text of lines) {
     const looseParts = text.split(SEPARATORS)
     const parts = new Set([...looseParts, ...(text.match(WHOLE_PART) ?? [])])
     for (const words of [...looseParts.map(looseWords), ...[...parts].map(wholeWords)]) {
       for (const at of commandPositions(words)) {
         const program = words[at] ?? ''
-        const command = words.slice(at).join(' ')
-        commands.add(command).add(command.slice(program.lastIndexOf('/') + 1))
+        const name = nameOf(program)
+        const rest = words.slice(at + 1)
+        for (const start of argumentPositions(name, rest)) {
+          const given = rest.slice(start)
+          for (const called of new Set([program, name])) {
+            const command = [called, ...given].join(' ')
+            commands.add(command)
+            chars += command.length
+          }
+          if (chars > MAX_CHARS) return null
+        }
         if (BLANK.test(program)) lines.add(program)
       }
     }

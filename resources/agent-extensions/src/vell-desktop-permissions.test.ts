@@ -57,25 +57,29 @@ test.each([
   expect(await outcome('read', 'a.md')).toBe('asked')
 })
 
-test('deny rules reach into the repositories of a linked task', async () => {
-  put('lib/secrets/key', '')
-  put(`lib/${OWN_RULES}`, rules('deny', 'private/*'))
-  symlinkSync(join(root, 'lib/secrets'), join(root, 'app/door'))
-  expect(await outcome('read', join(root, 'lib/secrets/key'))).toBe('denied')
-  expect(await outcome('grep', '../lib/secrets')).toBe('denied')
-  expect(await outcome('read', 'door/key')).toBe('denied')
-  expect(await outcome('read', '../lib/private/a')).toBe('denied')
-  expect(await outcome('read', '../lib/a.md')).toBe('allowed')
-  // A repository's rules end at its border.
-  expect(await outcome('read', 'private/a')).toBe('allowed')
-  expect(await outcome('read', '../library/secrets/key')).toBe('allowed')
+test.each(['', './'])(
+  'deny rules reach into the repositories of a linked task; they begin with %j',
+  async (start) => {
+    put('lib/secrets/key', '')
+    put('data/rules.json', rules('deny', `${start}secrets/*`))
+    put(`lib/${OWN_RULES}`, rules('deny', `${start}private/*`))
+    symlinkSync(join(root, 'lib/secrets'), join(root, 'app/door'))
+    expect(await outcome('read', join(root, 'lib/secrets/key'))).toBe('denied')
+    expect(await outcome('grep', '../lib/secrets')).toBe('denied')
+    expect(await outcome('read', 'door/key')).toBe('denied')
+    expect(await outcome('read', '../lib/private/a')).toBe('denied')
+    expect(await outcome('read', '../lib/a.md')).toBe('allowed')
+    // A repository's rules end at its border.
+    expect(await outcome('read', 'private/a')).toBe('allowed')
+    expect(await outcome('read', '../library/secrets/key')).toBe('allowed')
 
-  expect(await outcome('write', `../lib/${OWN_RULES}`)).toBe('asked')
-  expect(await outcome('write', '../data/maps/a.json')).toBe('asked')
-  put(`lib/${OWN_RULES}`, 'nonsense')
-  expect(await outcome('read', '../lib/a.md')).toBe('asked')
-  expect(await outcome('read', 'a.md')).toBe('allowed')
-})
+    expect(await outcome('write', `../lib/${OWN_RULES}`)).toBe('asked')
+    expect(await outcome('write', '../data/maps/a.json')).toBe('asked')
+    put(`lib/${OWN_RULES}`, 'nonsense')
+    expect(await outcome('read', '../lib/a.md')).toBe('asked')
+    expect(await outcome('read', 'a.md')).toBe('allowed')
+  },
+)
 
 test.each([
   'GIT~1/config',

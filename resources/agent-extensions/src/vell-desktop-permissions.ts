@@ -4,8 +4,9 @@ import { visibleName } from '../../../shared/text/visible-text'
 import { changeExcerpt } from './change-excerpt'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
 import { decide, LOOKING, type Verdict } from './permission-decision'
+import { slashes, systemTarget } from './permission-paths'
 import { readDenyRules, readEffectiveRules, ruleFiles } from './permission-rule-files'
-import { type Subject, slashes, subjectsOf, systemTarget } from './permission-subject'
+import { type Subject, subjectsOf } from './permission-subject'
 import { mappedRepositories, repoMapPath } from './repo-map'
 import { promptText } from './texts'
 
@@ -60,9 +61,10 @@ function judge(
 ): { verdict: Verdict; reason?: string } {
   const mode = process.env.VELL_DESKTOP_PERMISSION_MODE
   const { rules, problems } = readEffectiveRules(cwd)
-  for (const subject of subjects) {
-    const local = readDenyRules(subject.repositories)
-    if (decide('trusted', local.rules, name, [subject]) === 'deny') return { verdict: 'deny' }
+  for (const repository of new Set(subjects.flatMap((subject) => subject.repositories ?? []))) {
+    const local = readDenyRules(repository)
+    const inside = subjects.filter((subject) => subject.repositories?.includes(repository))
+    if (decide('trusted', local.rules, name, inside) === 'deny') return { verdict: 'deny' }
     problems.push(...local.problems)
   }
   if (problems.length > 0) {

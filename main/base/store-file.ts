@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto'
-import { renameSync } from 'node:fs'
-import { mkdir, readdir, rm } from 'node:fs/promises'
+import { realpathSync, renameSync, statSync } from 'node:fs'
+import { lstat, mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { appLog } from './app-log'
 import { isMissing } from './exists'
 import { nameFullDisk } from './full-disk'
 import { endsWithApp } from './lifetime'
+import { linkedFile } from './linked-file'
 import { isLeftover, replaceFile, temporarySuffix } from './replace-file'
 
 // Every store of the data directory writes through here: a reader, or the next
@@ -51,11 +52,34 @@ async function sweep(folder: string): Promise<void> {
   )
 }
 
-async function write(path: string, content: string | Uint8Array, { mode }: WriteOptions) {
-  const folder = dirname(path)
-  await mkdir(folder, { recursive: true })
-  await sweep(folder)
-  await replaceFile(path, content, path + temporarySuffix(), undefined, mode)
+/** What tells that a folder takes no new file. */
+const CLOSED = ['EACCES', 'EPERM', 'EROFS', 'EBUSY', 'ENOENT', 'ENOTDIR']
+
+async function write(path: string, content: string | Uint8Array, options: WriteOptions) {
+  const replace = async (file: string) => {
+    await sweep(dirname(file))
+    // What only its owner may read stays so.
+    const before = await lstat(file).catch(() => null)
+    const mode = options.mode ?? (before?.isFile() ? before.mode : undefined)
+    await replaceFile(file, content, file + temporarySuffix(), undefined, mode)
+  }
+  const file = await linkedFile(path)
+  try {
+    if (file !== path) return await replace(file)
+  } catch (error) {
+    if (!CLOSED.includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+  }
+  await mkdir(dirname(path), { recursive: true })
+  await replace(path)
+}
+
+/** What to move, at best the file behind a link. A link that leads to no file is moved itself. */
+function damagedFiles(path: string): string[] {
+  try {
+    return statSync(path).isFile() ? [realpathSync(path), path] : [path]
+  } catch (error) {
+    return isMissing(error) ? [] : [path]
+  }
 }
 
 /**
@@ -64,13 +88,17 @@ async function write(path: string, content: string | Uint8Array, { mode }: Write
  */
 export function setAsideSync(path: string, now = new Date()): string | null {
   const stamp = now.toISOString().replace(/[:.]/g, '-')
-  const aside = `${path}.damaged-${stamp}-${randomBytes(2).toString('hex')}`
-  try {
-    renameSync(path, aside)
-  } catch (error) {
-    if (isMissing(error)) return null
-    throw error
+  const ending = `.damaged-${stamp}-${randomBytes(2).toString('hex')}`
+  let failure: unknown
+  for (const file of damagedFiles(path)) {
+    try {
+      renameSync(file, file + ending)
+      appLog.warn('store', `${basename(path)} could not be read and was kept as ${file + ending}`)
+      return file + ending
+    } catch (error) {
+      failure = error
+    }
   }
-  appLog.warn('store', `${basename(path)} could not be read and was kept as ${aside}`)
-  return aside
+  if (failure && !isMissing(failure)) throw failure
+  return null
 }

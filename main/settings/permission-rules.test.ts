@@ -111,6 +111,18 @@ test('a project cannot point its rules folder at ours', async () => {
   expect(readFileSync(path('data/permission-rules.json'), 'utf8')).toBe(before)
 })
 
+test('a link that a project has in place of its rules is replaced, not followed', async () => {
+  const folder = repo('linked', { a: 'a' })
+  mkdirSync(join(folder, '.vell-desktop'))
+  symlinkSync('../.git/config', workspaceRulesPath(folder))
+  const { id } = await manager.createWorkspace('linked', folder)
+  manager.setActiveWorkspace(id)
+  const before = readFileSync(join(folder, '.git/config'), 'utf8')
+  expect(await request('permission-rules:set', 'workspace', [])).toEqual({ ok: true })
+  expect(await readRules(workspaceRulesPath(folder))).toEqual({ rules: [], exists: true })
+  expect(readFileSync(join(folder, '.git/config'), 'utf8')).toBe(before)
+})
+
 test('rules that lead to a file without end stop nobody', async () => {
   const folder = repo('endless', { a: 'a' })
   mkdirSync(join(folder, '.vell-desktop'))

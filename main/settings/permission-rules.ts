@@ -1,4 +1,4 @@
-import { rm, stat } from 'node:fs/promises'
+import { lstat, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n'
 import {
@@ -14,6 +14,7 @@ import { resolveInsideWorkspace } from '../base/confinement'
 import { getGuiDataPath } from '../base/data-dir'
 import { isMissing } from '../base/exists'
 import { readOutsideFile } from '../base/outside-file'
+import { replaceFile, temporarySuffix } from '../base/replace-file'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
 import { loadAppSettings, saveAppSettings } from './app-settings'
 import { workspaceTrustStore } from './workspace-trust'
@@ -66,7 +67,10 @@ export async function replaceRules(path: string, content: string): Promise<void>
 
 export async function saveWorkspaceRules(folder: string, content: string): Promise<void> {
   const path = await writableWorkspaceRulesPath(folder)
-  await replaceRules(path, content)
+  // The project may come from anyone: its own link could lead to git's files.
+  const isLink = (await lstat(path).catch(() => null))?.isSymbolicLink()
+  if (isLink) await replaceFile(path, content, path + temporarySuffix())
+  else await replaceRules(path, content)
   // No need to warn the user of rules that they wrote themselves.
   const { permissionRulesAckWorkspaces: known } = await loadAppSettings(folder)
   if (!known.includes(folder)) {

@@ -2,6 +2,7 @@ import { readFile, rm } from 'node:fs/promises'
 import { isString } from '../../base/arguments'
 import { getGuiDataPath } from '../../base/data-dir'
 import { inTurn } from '../../base/in-turn'
+import { linkedFile } from '../../base/linked-file'
 import { writeStoreFile } from '../../base/store-file'
 import { credentialStorage, type Sealer } from './credential-storage'
 
@@ -60,7 +61,7 @@ export class VerdaneKeyStore {
 
   clear(): Promise<void> {
     return this.inTurn(async () => {
-      await rm(this.resolvePath(), { force: true })
+      await rm(await linkedFile(this.resolvePath()), { force: true })
       this.cached = null
     })
   }

@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -57,8 +58,10 @@ test('a key is kept for its owner alone, sealed where the system can', async () 
   expect(readFileSync(path, 'utf8')).not.toContain('vk-2')
   expect(await new VerdaneKeyStore(() => path, withKeyring).getSavedKey()).toBe('vk-2')
   expect(await new VerdaneKeyStore(() => path, withoutKeyring).getSavedKey()).toBeNull()
-  await sealing.clear()
-  expect(await sealing.getSavedKey()).toBeNull()
+  const link = join(home, 'link')
+  symlinkSync(path, link)
+  await new VerdaneKeyStore(() => link, withKeyring).clear()
+  expect(existsSync(path)).toBe(false)
 })
 
 test('an inherited key goes before the saved one, an empty one does not', () => {

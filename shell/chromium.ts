@@ -92,6 +92,12 @@ function fakeMicrophone(file: string | undefined): string[] {
   ]
 }
 
+/** For tests, which ask no outside host: the browser would fetch its dictionary from there. */
+const testSwitches = (debugPort: string) => [
+  `--remote-debugging-port=${debugPort}`,
+  '--host-resolver-rules=MAP redirector.gvt1.com ~NOTFOUND',
+]
+
 export function launchChromium(options: LaunchOptions): Chromium {
   const executable = findChromium()
   if (!executable) throw new Error(NO_CHROMIUM)
@@ -99,7 +105,7 @@ export function launchChromium(options: LaunchOptions): Chromium {
   const debugPort = process.env.VELL_SHELL_DEBUG_PORT
   const args = [
     '--remote-debugging-pipe=cbor',
-    ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
+    ...(debugPort ? testSwitches(debugPort) : []),
     `--user-data-dir=${options.profileDir}`,
     `--app=${options.url}`,
     `--class=${options.name}`,

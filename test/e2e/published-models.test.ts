@@ -30,19 +30,17 @@ async function refusalOf(id: string): Promise<string | null> {
   }
 }
 
-test.for([
+/** They are downloaded from outside, which no test does unasked. */
+const isWanted = process.env.VELL_PUBLISHED_MODELS === '1'
+
+test.runIf(isWanted).for([
   ['moonshine-tiny', 'Moonshine Tiny'],
   ['whisper-base', 'Whisper Base'],
 ])(
   'the published %s hears a sentence, and no word in silence or a click',
   { timeout: 900_000 },
-  async ([id, name], { skip }) => {
-    const refusal = await refusalOf(id!)
-    if (refusal) {
-      // The reporter names no reason, and shows no log of a test that didn't fail.
-      process.stderr.write(`Skipped: ${HUB} does not serve ${name} here (${refusal})\n`)
-      skip()
-    }
+  async ([id, name]) => {
+    expect(await refusalOf(id!), `Why ${HUB} does not serve ${name} here`).toBeNull()
     const { page } = await openApp({
       settings: { openToHomeOnLaunch: false },
       env: { VELL_SHELL_FAKE_MICROPHONE: speechFile('sentence.wav') },

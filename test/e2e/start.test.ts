@@ -20,6 +20,7 @@ test.each(['SIGTERM', 'SIGKILL'] as const)(
       cwd: ROOT,
       env: {
         ...env,
+        ELECTRON_SKIP_BINARY_DOWNLOAD: '1',
         HOME: home,
         npm_config_init_author_name: 'Ada',
         VELL_DESKTOP_USER_DATA_DIR: join(home, 'data'),

@@ -81,6 +81,18 @@ test.each(['', './'])(
   },
 )
 
+test('settings that lie behind a link are no less guarded', async () => {
+  for (const name of ['rules.json', 'settings.json']) {
+    const file = put(`dotfiles/${name}`, rules('deny'))
+    rmSync(join(root, 'data', name), { force: true })
+    symlinkSync(file, join(root, 'data', name))
+  }
+  expect(await outcome('write', '../dotfiles/rules.json')).toBe('asked')
+  expect(await outcome('write', '../dotfiles/settings.json')).toBe('asked')
+  expect(await outcome('write', '../data/trusted-workspaces.json')).toBe('asked')
+  expect(await outcome('write', '../dotfiles/other.json')).toBe('allowed')
+})
+
 test.each([
   'GIT~1/config',
   '.git::$INDEX_ALLOCATION/config',

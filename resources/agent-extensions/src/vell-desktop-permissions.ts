@@ -1,5 +1,6 @@
+import { readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, dirname, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { visibleName } from '../../../shared/text/visible-text'
 import { changeExcerpt } from './change-excerpt'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
@@ -35,20 +36,33 @@ function namesPrograms(targets: string[]): boolean {
   )
 }
 
+/** Each may be a link to where it really lies. */
+function filesIn(folder: string | undefined): string[] {
+  try {
+    return folder ? readdirSync(folder).map((name) => join(folder, name)) : []
+  } catch {
+    return []
+  }
+}
+
 /**
  * An agent that could write its own rules would need no consent for anything. The settings and
  * the list of trusted folders, which lie beside the global rules, are no different, nor are we.
  */
 function changesRules(targets: string[], cwd: string): boolean {
+  if (targets.length === 0) return false
   const { global, workspace } = ruleFiles(cwd)
   const linked = mappedRepositories().map(({ workPath }) => ruleFiles(workPath).workspace)
-  const files = [workspace, repoMapPath(), ...linked]
-  const settingsFolder = global && dirname(place(global))
+  const settings = filesIn(global && dirname(global))
+  const files = [workspace, repoMapPath(), ...linked, ...settings].map(
+    (file) => file && place(file),
+  )
+  const settingsFolder = global && place(dirname(global))
   const localesFolder = process.env.VELL_DESKTOP_LOCALES_DIR
   const extensionsFolder = localesFolder && dirname(place(localesFolder))
   return targets.some(
     (target) =>
-      files.some((file) => file && target === place(file)) ||
+      files.includes(target) ||
       dirname(target) === settingsFolder ||
       (extensionsFolder && target.startsWith(`${extensionsFolder}/`)),
   )

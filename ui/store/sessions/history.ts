@@ -5,12 +5,13 @@ import { markUnansweredToolCallsRunning } from '../../model/messages/running-too
 import type { ChatMessage } from '../../model/messages/types'
 import { notice } from '../chat/messages'
 import { rejoinSteers } from '../prompts/left-steers'
-import { isRefusalNotice, withPromptRefusal } from '../prompts/refusal'
-import { beginHistoryLoad } from '../shown/history-loads'
+import { withPromptRefusal } from '../prompts/refusal'
+import { beginHistoryLoad, showsOnlyNews } from '../shown/history-loads'
 import { scheduleSessionListRefresh } from '../shown/list'
 import { isBetweenSessions } from '../shown/navigation'
 import { whileShown } from '../shown/questions'
 import type { GetStore, SetStore } from '../store'
+import { staysBelow } from './rows-below-history'
 import { enqueueSessionStep } from './switch'
 
 const PARSE_CHUNK = 50
@@ -40,8 +41,9 @@ export async function loadHistory(
       const parsed = await parseMessagesChunked(history.messages, before, isCurrent)
       if (!parsed) return
       const { messages, isStreaming, reattachedMidTurn, sessionRuntimes } = get()
-      if (hasGoneOn(before, messages) || (isStreaming && before.length > 0)) {
-        // The chat went on meanwhile and knows more than this history.
+      const knowsMore = hasGoneOn(before, messages) || (isStreaming && before.length > 0)
+      const hasJoined = isStreaming && showsOnlyNews()
+      if (knowsMore && !hasJoined) {
         const isPartMissing = reattachedMidTurn || parsed.length > 0
         if (!isPartMissing) load.noteRead()
         set({ sessionLoading: false, reattachedMidTurn: isStreaming && isPartMissing })
@@ -51,7 +53,7 @@ export async function loadHistory(
       const known = [
         ...truncationNotice(history).map(identityKeeper(before)),
         ...parsed,
-        ...latestNotices(messages, parsed),
+        ...messages.filter(staysBelow(parsed, { isTurnNews: knowsMore })),
       ]
       load.noteRead()
       const live = isStreaming && reattachedMidTurn ? markUnansweredToolCallsRunning(known) : known
@@ -65,6 +67,7 @@ export async function loadHistory(
         pendingSteering:
           pendingSteering.length > 0 ? pendingSteering : waiting.map(({ content }) => content),
         sessionLoading: false,
+        ...(knowsMore && { reattachedMidTurn: true }),
       }))
     }
     if (refreshList) scheduleSessionListRefresh(get)
@@ -125,22 +128,6 @@ function truncationNotice(history: AgentMessagesData): ChatMessage[] {
   const text = t('store.messages.truncatedHistory', { count: shown, total })
   return [notice(text, { historyTruncation: { shown, total } })]
 }
-
-/** No history holds what the page itself told last, such as that the agent died. */
-function latestNotices(before: ChatMessage[], loaded: ChatMessage[]): ChatMessage[] {
-  const latest = loaded.at(-1)?.timestamp ?? 0
-  const told = new Set(loaded.flatMap((row) => (row.role === 'system' ? momentOf(row) : [])))
-  return before.filter(
-    (message) =>
-      message.role === 'system' &&
-      message.timestamp >= latest &&
-      !told.has(momentOf(message)) &&
-      !message.historyTruncation &&
-      !isRefusalNotice(message),
-  )
-}
-
-const momentOf = ({ timestamp, content }: ChatMessage) => `${timestamp} ${content}`
 
 /** Rows that were shown before keep their ids, and unchanged ones stay the very same. */
 function identityKeeper(before: ChatMessage[]): (loaded: ChatMessage) => ChatMessage {

@@ -99,6 +99,50 @@ describe('switching sessions', () => {
     expect(contents()).toEqual(['user: go'])
   })
 
+  test.each([
+    ['knows of it', true],
+    ['was written down before', false],
+  ])(
+    'what comes on the way back to a session at work stands below its history, which %s',
+    async (_, isKnown) => {
+      const call = { type: 'toolCall' as const, id: 't', name: 'bash', arguments: {} }
+      const at = (timestamp: number, text: string, calls = [] as (typeof call)[]) =>
+        assistant('', { timestamp, content: [{ type: 'text', text }, ...calls] })
+      const asked = { role: 'user', content: 'go', timestamp: 1 }
+      const seen = [at(5, 'Done.', [call]), { role: 'toolResult', toolCallId: 't', timestamp: 6 }]
+      const [late, answer] = held(
+        reply({ messages: [asked, at(2, 'Done.'), ...(isKnown ? seen : [])] }),
+      )
+      const { get, emit, settle, contents } = await openStore({
+        'session:switch': () => {
+          get().handleSessionRuntime(runtime('b', { activity: 'working' }))
+          emit({ type: 'message_end', message: seen[0] })
+          return runtime('b', { activity: 'working' })
+        },
+        'session:get-messages': late,
+      })
+      await get().switchSession(sessionFile('b'))
+      const run = { toolCallId: 't', toolName: 'bash' }
+      const result = { content: [{ type: 'text', text: 'listed' }] }
+      emit({ type: 'tool_execution_end', ...run, result }, { type: 'turn_end', message: seen[0] })
+      await get().sendPrompt('and then?')
+      answer()
+      await settle()
+      await eventually(() => expect(get().sessionLoading).toBe(false))
+      emit({ type: 'message_end', message: at(7, 'More.') })
+      expect(contents().filter((row) => row !== 'assistant: ')).toEqual([
+        'user: go',
+        'assistant: Done.',
+        'assistant: Done.',
+        isKnown ? 'toolResult: ' : 'toolResult: listed',
+        'user: and then?',
+        'assistant: More.',
+      ])
+      expect(get().messages.flatMap(({ toolCalls = [] }) => toolCalls)).toHaveLength(1)
+      expect(get()).toMatchObject({ isStreaming: true, reattachedMidTurn: true })
+    },
+  )
+
   test('a working session shows its turn at once and its open tool calls when they are loaded', async () => {
     const call = { type: 'toolCall' as const, id: 't', name: 'bash', arguments: {} }
     const { get } = await openStore({

@@ -14,7 +14,7 @@ import { leaveChat } from '../shown/leave-chat'
 import { whileShownCloses } from '../shown/navigation'
 import { whileUserStays } from '../shown/questions'
 import type { Slice } from '../store'
-import { switchToReplacement } from './switch'
+import { switchFromClosed } from './switch'
 
 /** Tags, archive marks and deletion; a session goes by its file's name without the extension. */
 export interface SessionMarksSlice {
@@ -122,17 +122,28 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
     },
     toggleShowArchived: () => set(({ showArchived }) => ({ showArchived: !showArchived })),
     deleteSession: async ({ path, sessionId }) => {
-      const wasShown = shownSession(get()).file === path
+      const { file, runtimeId } = shownSession(get())
+      const wasShown = file === path
       const isStaying = whileUserStays(get)
+      /** Main ends the agent first, or that could write the file anew. */
+      const reopen = async () => {
+        const hasEnded = get().activeSessionRuntimeId !== runtimeId
+        if (wasShown && hasEnded && isStaying()) {
+          await switchFromClosed(set, get, path, { keepView: true })
+        }
+      }
       try {
         const removal = window.vellDesktop.session.delete(path)
         const result = await (wasShown ? whileShownCloses(get, isStaying, removal) : removal)
-        if (!result.ok) return result
+        if (!result.ok) {
+          await reopen()
+          return result
+        }
         set(({ archivedSessions }) => ({ archivedSessions: without(archivedSessions, sessionId) }))
         await get().refreshSessionList()
         if (wasShown && isStaying()) {
           if (result.replacementSessionPath) {
-            await switchToReplacement(set, get, result.replacementSessionPath)
+            await switchFromClosed(set, get, result.replacementSessionPath)
           } else {
             leaveChat(set, { sessionLoading: true })
             await get().createNewSession()
@@ -141,6 +152,7 @@ export const createSessionMarksSlice: Slice<SessionMarksSlice> = (set, get) => {
         return result
       } catch (error) {
         const detail = formatIpcError(error)
+        await reopen()
         addFailure(get, t('store.messages.deleteError', { detail }))
         return { ok: false, method: 'unlink', error: detail, replacementSessionPath: null }
       }

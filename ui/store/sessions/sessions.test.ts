@@ -547,6 +547,32 @@ test('the session after a deleted one is shown, also in the middle of its turn',
   await eventually(() => expect(contents()).toEqual(['assistant: history of b']))
 })
 
+test.each([
+  ['cannot', () => ({ ok: false, method: 'unlink', error: 'locked' }) as never],
+  [
+    'could not',
+    () => {
+      throw new Error('no room')
+    },
+  ],
+])('a shown session that %s be deleted is open again, behind the list', async (_, fail) => {
+  const { get, set, bridge } = await openStore({
+    'session:delete': () => {
+      get().handleSessionRuntime(runtime('a', { closed: true, active: false }))
+      return fail()
+    },
+  })
+  set({
+    currentView: 'sessions',
+    messages: [{ id: '1', role: 'user', content: 'x', timestamp: 1 }],
+  })
+  expect(await get().deleteSession({ path: sessionFile('a'), sessionId: 'a' })).toMatchObject({
+    ok: false,
+  })
+  expect(bridge.callsTo('session:switch')).toEqual([[sessionFile('a'), '/project']])
+  expect(get()).toMatchObject({ activeSessionRuntimeId: 'a', currentView: 'sessions' })
+})
+
 test('what was agreed to for one session is not done to the next', async () => {
   const { get, set, bridge } = await openStore()
   for (const change of [() => get().forkFrom('e1'), () => get().cloneBranch()]) {

@@ -28,14 +28,15 @@ export function enqueueSessionStep(step: () => Promise<void>): Promise<void> {
   return pipeline
 }
 
-/** Main has closed the shown session and chosen the next one. */
-export async function switchToReplacement(
+/** Main has closed the shown session: shows the next one, or the same once more. */
+export async function switchFromClosed(
   set: SetStore,
   get: GetStore,
   path: string,
+  options?: { keepView: boolean },
 ): Promise<void> {
   leaveChat(set, { sessionLoading: true })
-  await get().switchSession(path, get().activeWorkspace?.path)
+  await requestSwitch(set, get, path, get().activeWorkspace?.path, options)
 }
 
 /** Of a burst of requests only the last one reaches main. */

@@ -14,7 +14,7 @@ import { hasBackgroundWork, looksAtWork } from './at-work'
 import { followRuntime } from './follow-runtime'
 import { resumeLoading } from './history'
 import { showNewSession } from './show-new-session'
-import { switchToReplacement } from './switch'
+import { switchFromClosed } from './switch'
 import { launchTask, type TaskLaunch } from './task-launch'
 
 /** Every session tab is a runtime: an agent process of its own in main. */
@@ -98,7 +98,7 @@ async function showNextTab(set: SetStore, get: GetStore, path: string | null): P
   const next = sessionRuntimes[activeSessionRuntimeId ?? '']
   const file = path ?? next?.sessionPath
   if (file) {
-    await switchToReplacement(set, get, file)
+    await switchFromClosed(set, get, file)
     return
   }
   leaveChat(set, {

@@ -143,6 +143,23 @@ test('a model is installed and writes at the caret, also after a download that b
   expect(page.workers()).toHaveLength(1)
   expect(loaded.filter((url) => !url.startsWith(new URL(page.url()).origin))).toEqual([])
 
+  // When the graphics card is lost, the runtime never answers, and rejects what nobody waits for.
+  const [worker] = page.workers()
+  await worker!.evaluate('self.postMessage = () => {}')
+  const asked = await requests(page)
+  await button('Start voice dictation').click()
+  await speak()
+  await expect.poll(() => requests(page), PATIENCE).toBeGreaterThan(asked)
+  await worker!.evaluate(`void setTimeout(() => Promise.reject(new Error('Device lost')))`)
+  await expect
+    .poll(() => button('Start voice dictation').getAttribute('title'), PATIENCE)
+    .toMatch(/^Voice dictation failed: .*Device lost/)
+  await box.fill('')
+  await button('Start voice dictation').click()
+  await speak()
+  await reads(SENTENCE)
+  await stop()
+
   await button('Settings').first().click()
   await row('Parakeet V2').getByRole('button', { name: 'Remove' }).click()
   await row('Parakeet V2').getByRole('button', { name: 'Install' }).waitFor()

@@ -41,3 +41,9 @@ async function answer(request: SpeechWorkerRequest): Promise<SpeechWorkerReply> 
 }
 
 self.onmessage = async ({ data }) => self.postMessage(await answer(data))
+
+// When the graphics card is lost, the runtime may reject a promise that nobody holds, and never
+// answer. Thrown here, it reaches the page as this worker's error.
+self.onunhandledrejection = ({ reason }) => {
+  throw reason
+}

@@ -98,7 +98,8 @@ test('rules and agent count from Save on', async () => {
   const log = join(home, 'agent.log')
   const qor = await qorAgent(join(home, 'bin'))
   const imported = join(home, 'rules.json')
-  const rules = [{ action: 'deny', tool: 'bash', match: 'rm *' }]
+  const others = Array.from({ length: 999 }, (_, at) => ({ action: 'deny', tool: `tool-${at}` }))
+  const rules = [...others, { action: 'deny', tool: 'bash', match: 'rm *' }]
   writeFileSync(imported, JSON.stringify({ version: 1, rules }))
   const app = await openApp({
     home,
@@ -113,10 +114,11 @@ test('rules and agent count from Save on', async () => {
   await openSettings(page)
   await page.getByTitle(/^Import rules/).click()
   await app.choosePath(imported)
-  await page.getByLabel('Rule 1 pattern').waitFor()
+  await page.getByLabel('Rule 1000 pattern').waitFor()
   await page.getByRole('button', { name: 'Chat', exact: true }).click()
   await openSettings(page)
-  expect(await page.getByLabel('Rule 1 pattern').inputValue()).toBe('rm *')
+  expect(await page.getByLabel('Rule 1000 pattern').inputValue()).toBe('rm *')
+  expect(await page.getByLabel(/^Rule \d+ pattern/).count()).toBeLessThanOrEqual(200)
   expect(existsSync(rulesFile)).toBe(false)
   // Somebody else's rules, which nobody edits here, stay as they are.
   const own = join(folder, '.vell-desktop')

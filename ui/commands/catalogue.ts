@@ -35,7 +35,10 @@ export const MATCH_RANK = {
 export interface CommandGroup {
   id: GroupId
   label: string
+  /** The best of them; a project can bring thousands. */
   items: SlashCommand[]
+  /** How many are left out. */
+  more: number
 }
 
 const isKnownSource = (source: string): source is KnownSource =>
@@ -97,6 +100,8 @@ export function matchRank(
   return null
 }
 
+const MAX_IN_GROUP = 200
+
 const groupRank = (source: string) => [...GROUP_SOURCES, OTHER_GROUP_ID].indexOf(groupOf(source))
 
 /** Best match first; everything, group by group, when nothing was typed. */
@@ -127,7 +132,8 @@ export function groupCommands(
   const grouped = [...groups].map(([id, items]) => ({
     id,
     label: groupLabel(id, translate),
-    items,
+    items: items.slice(0, MAX_IN_GROUP),
+    more: Math.max(0, items.length - MAX_IN_GROUP),
   }))
   return { grouped, flat: grouped.flatMap(({ items }) => items) }
 }

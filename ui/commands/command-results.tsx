@@ -1,5 +1,7 @@
 import './command-results.css'
+import { MoreItems } from '../controls/more-items'
 import { isPointerMovement } from '../controls/pointer-movement'
+import { shownLine } from '../controls/shown-line'
 import { useTranslation } from '../i18n'
 import {
   type CommandGroup,
@@ -33,7 +35,7 @@ export function CommandResults({
   optionId?: (index: number) => string
 }) {
   const { t } = useTranslation()
-  return grouped.map(({ id, label, items }) => (
+  return grouped.map(({ id, label, items, more }) => (
     // biome-ignore lint/a11y/useSemanticElements: a group of options, not of fields
     <div key={id} role="group" aria-label={label}>
       <div className="result-heading">{label}</div>
@@ -55,11 +57,12 @@ export function CommandResults({
             <span className={`badge ${SOURCE_BADGE[command.source] ?? ''}`}>
               {commandSourceLabel(command.source, t)}
             </span>
-            <span className="result-name">{commandDisplayName(command)}</span>
-            <span className="result-detail truncate">{command.description}</span>
+            <span className="result-name">{shownLine(commandDisplayName(command))}</span>
+            <span className="result-detail truncate">{shownLine(command.description)}</span>
           </div>
         )
       })}
+      <MoreItems count={more} />
     </div>
   ))
 }

@@ -169,7 +169,7 @@ const DialogText = ({ text }: { text: string }) =>
  * A single line of megabytes would hold the window for seconds. Whoever decides here must not be shown
  * another name or command than the one that counts.
  */
-function LongText({ text }: { text: string }) {
+export function LongText({ text }: { text: string }) {
   const shown = visibleCode(text)
   const pieces = textPieces(shown)
   return pieces.length === 1

@@ -1,10 +1,10 @@
 import './extension-dialogs.css'
 import { CircleQuestionMark, Eye } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { visibleCode } from '../../shared/text/visible-text'
 import type { ExtensionUiRequest } from '../../shared/types/agent'
-import { DialogBox, DialogOverlay, PromptBody, splitPromptText } from '../controls/dialog'
+import { DialogBox, DialogOverlay, LongText, PromptBody, splitPromptText } from '../controls/dialog'
 import { wrapFor } from '../controls/long-lines'
+import { MoreItems } from '../controls/more-items'
 import { useTranslation } from '../i18n'
 import { isImeComposing } from '../shortcuts'
 import { useAppStore } from '../store'
@@ -133,16 +133,20 @@ function RequestDialog({
   )
 }
 
+/** An extension may offer all the files of a project. */
+const MAX_OPTIONS = 500
+
 function SelectForm({ request: { options = [] }, onAnswer }: FormProps) {
   return (
     <div className="extension-options">
-      {options.map((option, place) => (
+      {options.slice(0, MAX_OPTIONS).map((option, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the options of a request never change
         <button key={place} type="button" onClick={() => onAnswer({ value: option })}>
           <CircleQuestionMark />
-          {visibleCode(option)}
+          <LongText text={option} />
         </button>
       ))}
+      <MoreItems count={options.length - MAX_OPTIONS} />
     </div>
   )
 }

@@ -1,5 +1,6 @@
 import { open, readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { cutText } from '../../../shared/text/cut-text'
 import type { AgentEngineKind } from '../../../shared/types/agent'
 import type { SkillInfo } from '../../../shared/types/extensions'
 import { homeOf } from '../../agent/find/probes'
@@ -9,6 +10,8 @@ const SKILL_FILE = 'SKILL.md'
 const READ_CONCURRENCY = 16
 /** Room for any front matter; the rest of a skill is read by who asks for it. */
 const HEAD_BYTES = 64 * 1024
+/** All of them go to the page, and are searched at each key; a project can bring thousands. */
+const MAX_DESCRIPTION_LENGTH = 1000
 
 type Source = SkillInfo['source']
 
@@ -75,7 +78,9 @@ export function parseSkillFrontmatter(text: string): { name: string; description
     new RegExp(`^${key}:\\s*(.+)$`, 'm').exec(frontMatter ?? '')?.[1]?.trim()
   const name = read('name')
   const description = read('description')
-  return name && description ? { name, description } : null
+  return name && description
+    ? { name, description: cutText(description, MAX_DESCRIPTION_LENGTH) }
+    : null
 }
 
 async function readHead(path: string): Promise<string> {

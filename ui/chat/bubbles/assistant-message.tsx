@@ -1,4 +1,5 @@
 import { Bot, Check, Copy, Download } from 'lucide-react'
+import { MoreItems } from '../../controls/more-items'
 import { useTranslation } from '../../i18n'
 import type { ChatMessage } from '../../model/messages/types'
 import { MarkdownRenderer } from '../markdown/markdown-renderer'
@@ -9,6 +10,9 @@ import { useShowThinking } from './bubble-settings'
 import { ModelHeader } from './model-header'
 import { ThinkingBlock } from './thinking-block'
 import { WithAvatar } from './with-avatar'
+
+/** As many as a live turn keeps. */
+const MAX_CALLS = 1000
 
 export function AssistantMessage({
   message,
@@ -54,7 +58,7 @@ export function AssistantMessage({
             {thoughts}
           </WithAvatar>
         )}
-        {toolCalls.map((call) => {
+        {toolCalls.slice(0, MAX_CALLS).map((call) => {
           const Icon = toolCallIconFor(call.name)
           return (
             <WithAvatar key={call.id} avatar={<Icon />} className="chat-call">
@@ -62,6 +66,7 @@ export function AssistantMessage({
             </WithAvatar>
           )
         })}
+        <MoreItems count={toolCalls.length - MAX_CALLS} />
       </div>
     )
   }
@@ -88,9 +93,10 @@ export function AssistantMessage({
           </div>
         </>
       )}
-      {toolCalls.map((call) => (
+      {toolCalls.slice(0, MAX_CALLS).map((call) => (
         <ToolCallBadge key={call.id} toolCall={call} />
       ))}
+      <MoreItems count={toolCalls.length - MAX_CALLS} />
     </WithAvatar>
   )
 }

@@ -1,5 +1,6 @@
 import { memo, useMemo } from 'react'
 import type { EditBlock } from '../../../shared/agent/edits'
+import { MoreItems } from '../../controls/more-items'
 import { codeText, colouring } from '../markdown/line-numbered-code'
 import { inParts } from '../rows/in-parts'
 import { useFilling } from '../rows/row-filler'
@@ -7,6 +8,8 @@ import { useFilling } from '../rows/row-filler'
 /** To colour more would take the page longer than a reader notices. */
 const MAX_COLOURED_CHARS = 100_000
 const PART_LINES = 250
+/** Of one call; an agent that changes more writes the file anew. */
+const MAX_BLOCKS = 500
 
 /** The whole old text of each replacement as removed, the whole new text as added. */
 export const EditDiff = memo(function EditDiff({
@@ -18,13 +21,14 @@ export const EditDiff = memo(function EditDiff({
 }) {
   return (
     <div className="chat-diff">
-      {blocks.map(({ oldText, newText }, index) => (
+      {blocks.slice(0, MAX_BLOCKS).map(({ oldText, newText }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the blocks of a call never change places
         <div key={index} className="chat-diff-block">
           <DiffLines text={oldText} lang={lang} kind="remove" />
           <DiffLines text={newText} lang={lang} kind="add" />
         </div>
       ))}
+      <MoreItems count={blocks.length - MAX_BLOCKS} />
     </div>
   )
 })

@@ -7,11 +7,16 @@ import {
 } from '../../../shared/extensions/npm-names'
 import type { InstalledPackage, PackageUpdate } from '../../../shared/types/extensions'
 import { IconButton } from '../../controls/icon-button'
+import { MoreItems } from '../../controls/more-items'
+import { shownLine } from '../../controls/shown-line'
 import { type TextKey, useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { selectPackagesPlace } from '../../store/settings/packages'
 import { PackageNotice } from './package-notice'
 import { PageButton } from './page-button'
+
+/** A project's settings can list thousands. */
+const MAX_ROWS = 200
 
 const PACKAGE_TYPE_KEYS: Record<string, TextKey> = {
   extension: 'packages.type.extension',
@@ -71,7 +76,7 @@ export const InstalledTab = memo(function InstalledTab({
         </button>
       </div>
       <ul className="packages-list">
-        {packages.map((one, index) => (
+        {packages.slice(0, MAX_ROWS).map((one, index) => (
           <InstalledRow
             // biome-ignore lint/suspicious/noArrayIndexKey: a source may stand in both scopes, or twice in one
             key={`${index} ${one.scope} ${one.source}`}
@@ -80,6 +85,7 @@ export const InstalledTab = memo(function InstalledTab({
           />
         ))}
       </ul>
+      <MoreItems count={packages.length - MAX_ROWS} />
     </>
   )
 })
@@ -101,7 +107,7 @@ function InstalledRow({
     <li className="card package-row">
       <div>
         <span className="package-title">
-          <strong className="truncate">{name}</strong>
+          <strong className="truncate">{shownLine(name)}</strong>
           {version && <span className="muted small">v{version}</span>}
           {typeKey && <span className="badge">{t(typeKey)}</span>}
           {update && (
@@ -114,7 +120,7 @@ function InstalledRow({
           )}
         </span>
         <span className="truncate muted small mono" title={path}>
-          {source}
+          {shownLine(source)}
         </span>
       </div>
       {update && (

@@ -1,6 +1,7 @@
 import { Puzzle } from 'lucide-react'
 import { memo } from 'react'
 import type { SkillInfo } from '../../../shared/types/extensions'
+import { shownLine } from '../../controls/shown-line'
 import { useTranslation } from '../../i18n'
 import { type SkillSource, SOURCE_LABEL_KEYS, skillsToDraw } from '../../model/skills/skill-sources'
 import { SkillPlace } from '../skills/skill-place'
@@ -33,12 +34,12 @@ export const SkillsTab = memo(function SkillsTab({ skills }: { skills: SkillInfo
             <Puzzle className="package-icon" />
             <div>
               <span className="package-title">
-                <strong className="truncate">{name}</strong>
+                <strong className="truncate">{shownLine(name)}</strong>
                 <span className={`badge ${SKILL_SOURCE_STYLE[source]}`}>
                   {t(SOURCE_LABEL_KEYS[source])}
                 </span>
               </span>
-              <span className="package-description">{description}</span>
+              <span className="package-description">{shownLine(description)}</span>
               <SkillPlace path={path} />
             </div>
           </li>

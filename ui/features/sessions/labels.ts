@@ -1,6 +1,7 @@
 import { agentEngineLabel } from '../../../shared/agent/engine'
 import { pathsEqual } from '../../../shared/paths'
 import type { SessionListEntry } from '../../../shared/types/sessions'
+import { shownLine } from '../../controls/shown-line'
 
 const STARTED_AT = /^(\d{4}-\d{2}-\d{2})T(\d{2})-(\d{2})-(\d{2})/
 const SHORT_ID_LENGTH = 12
@@ -11,7 +12,7 @@ export function getSessionTitle(
   preview: string | null | undefined,
 ): string {
   const title = name?.trim() || preview?.trim()
-  if (title) return title
+  if (title) return shownLine(title)
   const [, date, hour, minute, second] = STARTED_AT.exec(sessionId) ?? []
   return date ? `${date} ${hour}:${minute}:${second}` : sessionId.slice(0, SHORT_ID_LENGTH)
 }

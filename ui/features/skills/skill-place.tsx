@@ -1,4 +1,5 @@
 import { isRpcSkillPath } from '../../../shared/extensions/skill-names'
+import { shownLine } from '../../controls/shown-line'
 import { useTranslation } from '../../i18n'
 
 /** Where a skill comes from: its file, or the plugin that reports it. */
@@ -9,7 +10,7 @@ export function SkillPlace({ path }: { path: string }) {
   }
   return (
     <span className="truncate muted small mono" title={path}>
-      {path}
+      {shownLine(path)}
     </span>
   )
 }

@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import type { SkillInfo } from '../../../shared/types/extensions'
+import { shownLine } from '../../controls/shown-line'
 import { skillsToDraw } from '../../model/skills/skill-sources'
 import { UndrawnSkills } from './undrawn-skills'
 
@@ -45,8 +46,8 @@ const SkillRow = memo(function SkillRow({
       aria-pressed={selected}
       onClick={() => onSelect(name)}
     >
-      <span className="truncate">{name}</span>
-      <span className="truncate muted small">{description}</span>
+      <span className="truncate">{shownLine(name)}</span>
+      <span className="truncate muted small">{shownLine(description)}</span>
     </button>
   )
 })

@@ -1,16 +1,24 @@
 import type { ModelTokenUsage } from '../../../shared/types/sessions'
+import { MoreRows } from '../../controls/more-items'
+import { shownLine } from '../../controls/shown-line'
 import { useTranslation } from '../../i18n'
 import { cacheTokenUsage, formatCompact, totalTokenUsage } from './figures'
 
 const PALETTE_SIZE = 8
+/** Session files can name any number. */
+const MAX_MODELS = 100
 
 /** In the order of the models, from the one used most. */
 export type ModelColors = Map<string, string>
 
 export const colorModels = (models: ModelTokenUsage[]): ModelColors =>
-  new Map(models.map(({ model }, index) => [model, `var(--model-${index % PALETTE_SIZE})`]))
+  new Map(
+    models
+      .slice(0, MAX_MODELS)
+      .map(({ model }, index) => [model, `var(--model-${index % PALETTE_SIZE})`]),
+  )
 
-export const modelLabel = ({ name, model }: ModelTokenUsage): string => name || model
+export const modelLabel = ({ name, model }: ModelTokenUsage): string => shownLine(name || model)
 
 export function ModelLegend({
   models,
@@ -26,7 +34,7 @@ export function ModelLegend({
     grandTotal > 0 ? (totalTokenUsage(usage) / grandTotal) * 100 : 0
   return (
     <ul className="model-legend">
-      {models.map((usage) => (
+      {models.slice(0, MAX_MODELS).map((usage) => (
         <li key={usage.model}>
           <span className="model-dot" style={{ background: colors.get(usage.model) }} />
           <span className="truncate" title={modelLabel(usage)}>
@@ -42,6 +50,7 @@ export function ModelLegend({
           <span className="model-share">{share(usage).toFixed(1)}%</span>
         </li>
       ))}
+      <MoreRows count={models.length - MAX_MODELS} />
     </ul>
   )
 }

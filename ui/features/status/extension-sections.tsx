@@ -2,6 +2,7 @@ import { BookOpen, Check, FileText, Plug, Puzzle } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { AgentCommand } from '../../../shared/types/extensions'
 import { invocationToken } from '../../commands/catalogue'
+import { shownLine } from '../../controls/shown-line'
 import { StatusDot } from '../../controls/status-dot'
 import { useTranslation } from '../../i18n'
 import { StatusSection } from './status-section'
@@ -10,6 +11,7 @@ import type { LoadedExtensions } from './use-loaded-extensions'
 const MAX_EXTENSIONS = 10
 const MAX_SKILLS = 8
 const MAX_COMMANDS = 6
+const MAX_MCP_SERVERS = 200
 
 /** What the agent has loaded. */
 export function ExtensionSections({ commands, skills, mcpServers }: LoadedExtensions) {
@@ -27,10 +29,10 @@ export function ExtensionSections({ commands, skills, mcpServers }: LoadedExtens
           {extensions.slice(0, MAX_EXTENSIONS).map(({ name, description }) => (
             <div key={name} className="status-item">
               <Check className="status-item-check" />
-              <span>/{name}</span>
+              <span>/{shownLine(name)}</span>
               {description && (
                 <span className="truncate muted" title={description}>
-                  {description}
+                  {shownLine(description)}
                 </span>
               )}
             </div>
@@ -43,7 +45,7 @@ export function ExtensionSections({ commands, skills, mcpServers }: LoadedExtens
           {skills.slice(0, MAX_SKILLS).map(({ name, path, source }) => (
             <div key={path} className="status-item">
               <Puzzle />
-              <span className="truncate">{name}</span>
+              <span className="truncate">{shownLine(name)}</span>
               <ScopeBadge scope={source} />
             </div>
           ))}
@@ -56,16 +58,17 @@ export function ExtensionSections({ commands, skills, mcpServers }: LoadedExtens
         count={mcpServers.length || undefined}
       >
         {mcpServers.length === 0 && <p className="muted">{t('status.noMcpServers')}</p>}
-        {mcpServers.map(({ name, command, args, source }) => (
+        {mcpServers.slice(0, MAX_MCP_SERVERS).map(({ name, command, args, source }) => (
           <div key={`${source} ${name}`} className="status-item">
             <StatusDot tone="success" />
             <span className="status-server">
-              <span className="truncate">{name}</span>
-              <span className="truncate muted mono">{[command, ...args].join(' ')}</span>
+              <span className="truncate">{shownLine(name)}</span>
+              <span className="truncate muted mono">{shownLine([command, ...args].join(' '))}</span>
             </span>
             <ScopeBadge scope={source} />
           </div>
         ))}
+        <MoreItems count={mcpServers.length - MAX_MCP_SERVERS} />
       </StatusSection>
       <CommandSection
         title={t('status.promptTemplatesSection.title')}
@@ -95,7 +98,7 @@ function CommandSection({
     <StatusSection title={title} icon={icon} count={commands.length}>
       {commands.slice(0, MAX_COMMANDS).map(({ name, source = '' }) => (
         <div key={name} className="truncate mono">
-          {invocationToken(name, source)}
+          {shownLine(invocationToken(name, source))}
         </div>
       ))}
     </StatusSection>

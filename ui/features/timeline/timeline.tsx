@@ -3,11 +3,16 @@ import './timeline.css'
 import { Activity, Copy, GitFork, Trash2 } from 'lucide-react'
 import { useEffect, useMemo } from 'react'
 import { baseName } from '../../../shared/paths'
+import { sessionPreview } from '../../../shared/prompts/session-preview'
+import { MoreRows } from '../../controls/more-items'
 import { formatIpcError, inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { LineageTree } from './lineage-tree'
 import { TimelineEntry } from './timeline-entry'
+
+/** The latest prompts: those that anybody goes back to. */
+const MAX_FORK_POINTS = 500
 
 /** Where the session can be forked, how the sessions descend, and what the agent does. */
 export function Timeline() {
@@ -57,9 +62,10 @@ function Branches() {
         <p className="muted">{t('timeline.noForkMessages')}</p>
       ) : (
         <ul className="timeline-fork-points">
-          {forkPoints.map(({ entryId, text }) => (
+          <MoreRows count={forkPoints.length - MAX_FORK_POINTS} />
+          {forkPoints.slice(-MAX_FORK_POINTS).map(({ entryId, text }) => (
             <li key={entryId}>
-              <span className="truncate">{text}</span>
+              <span className="truncate">{sessionPreview(text)}</span>
               <button
                 type="button"
                 className="quiet on-hover"

@@ -1,11 +1,15 @@
 import { Workflow } from 'lucide-react'
 import { memo } from 'react'
 import type { WorkflowRun } from '../../../shared/types/workflows'
+import { MoreRows } from '../../controls/more-items'
 import { useTranslation } from '../../i18n'
 import { runKey } from '../../model/workflows/runs'
 import { RichText } from '../../rich-text'
 import { RunCard } from './run-card'
 import type { RunScope } from './use-run-scope'
+
+/** A project can bring thousands. */
+const MAX_RUNS = 200
 
 export const RunList = memo(function RunList({
   scope,
@@ -20,11 +24,12 @@ export const RunList = memo(function RunList({
   if (scope.runs.length === 0) return !hidden && <NoRuns scope={scope} />
   return (
     <ul className="workflow-body workflow-runs" hidden={hidden}>
-      {scope.runs.map((run) => (
+      {scope.runs.slice(0, MAX_RUNS).map((run) => (
         <li key={runKey(run)}>
           <RunCard run={run} onOpen={onOpen} />
         </li>
       ))}
+      <MoreRows count={scope.runs.length - MAX_RUNS} />
     </ul>
   )
 })

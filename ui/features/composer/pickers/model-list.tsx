@@ -9,10 +9,11 @@ import {
   useRef,
   useState,
 } from 'react'
-import { cutText } from '../../../../shared/text/cut-text'
 import type { AgentModelRef } from '../../../../shared/types/agent'
 import { focusBehindLayers } from '../../../controls/modal-focus'
+import { MoreItems } from '../../../controls/more-items'
 import { isPointerMovement } from '../../../controls/pointer-movement'
+import { shownLine } from '../../../controls/shown-line'
 import { useTranslation } from '../../../i18n'
 import { type ModelRecency, sortModelsByRecency } from '../../../model/agent-models/model-recency'
 import { matchesTokens } from '../../../model/agent-models/search-text'
@@ -26,8 +27,8 @@ import { useAppStore } from '../../../store'
 import type { ReportedModel } from '../../../store/shown/reported'
 import { fitAbove } from '../popups/fit-above'
 
-/** More than fits on a line. */
-const MAX_SHOWN_LENGTH = 200
+/** The search finds the others. */
+const MAX_ROWS = 500
 
 const isSameModel = (a: AgentModelRef | null | undefined, b: AgentModelRef | null | undefined) =>
   Boolean(a && b && a.id === b.id && a.provider === b.provider)
@@ -57,13 +58,14 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
   const { models, isLoading, hasFailed } = useModels(source)
   const [query, setQuery] = useState('')
   const [draft, setDraft] = useState<{ model: ReportedModel; level: string } | null>(null)
-  const found = useMemo(
+  const matches = useMemo(
     () =>
       sortModelsByRecency(models, recency).filter((model) =>
         matchesTokens(query, [nameOf(model), model.id, model.provider]),
       ),
     [models, recency, query],
   )
+  const found = useMemo(() => matches.slice(0, MAX_ROWS), [matches])
   const [highlight, setHighlight] = useHighlight(found)
   const highlighted = found[highlight]
   const levelOf = (model: ReportedModel | undefined) =>
@@ -186,6 +188,7 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
             {isSameModel(model, currentModel) && <Check />}
           </div>
         ))}
+        <MoreItems count={matches.length - MAX_ROWS} />
       </div>
     </div>
   )
@@ -194,8 +197,8 @@ export function ModelList({ source, recency, onChoose, onClose }: Props) {
 function ModelName({ model }: { model: AgentModelRef & { name?: unknown } }) {
   return (
     <span className="model-name">
-      <span className="truncate">{cutText(nameOf(model), MAX_SHOWN_LENGTH)}</span>
-      <span className="truncate muted small">{cutText(placeOf(model), MAX_SHOWN_LENGTH)}</span>
+      <span className="truncate">{shownLine(nameOf(model))}</span>
+      <span className="truncate muted small">{shownLine(placeOf(model))}</span>
     </span>
   )
 }

@@ -3,14 +3,18 @@ import { GitBranch, LoaderCircle, X } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { GitTarget } from '../../../../shared/types/git'
 import { IconButton } from '../../../controls/icon-button'
+import { MoreOptions } from '../../../controls/more-items'
+import { shownLine } from '../../../controls/shown-line'
 import { useAction } from '../../../controls/use-action'
 import { useTranslation } from '../../../i18n'
 import { createProjectBranch, switchProjectBranch } from './change-branch'
 import { NewBranchForm } from './new-branch-form'
-import { useBranches } from './use-branches'
+import { type RepositoryBranches, useBranches } from './use-branches'
 
 /** No branch can be called so. */
 const NEW_BRANCH_OPTION_VALUE = ':new-branch'
+/** Nobody looks through more, and the browser takes seconds to lay them out. */
+const MAX_BRANCHES = 1000
 
 /** The branch of the active workspace, and the way to another. To be mounted anew for each. */
 export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) {
@@ -54,7 +58,6 @@ export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) 
   }
 
   if (!repository && popupError === null) return null
-  const isListed = repository?.branch && repository.local.includes(repository.branch)
   return (
     <div className="branch-selector">
       {repository && (
@@ -75,10 +78,7 @@ export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) 
                 {branch}
               </option>
             )}
-            {repository.branch !== null && !isListed && <option>{branch}</option>}
-            {repository.local.map((name) => (
-              <option key={name}>{name}</option>
-            ))}
+            <BranchOptions {...repository} />
             <option value={NEW_BRANCH_OPTION_VALUE}>
               {t('conveyor.branches.newBranchOption')}
             </option>
@@ -119,5 +119,22 @@ export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) 
         </div>
       )}
     </div>
+  )
+}
+
+/** The branch that is checked out may have no commit yet, and is in no list then. */
+export function BranchOptions({ branch, local }: Pick<RepositoryBranches, 'branch' | 'local'>) {
+  const drawn = local.slice(0, MAX_BRANCHES)
+  const others = local.slice(MAX_BRANCHES).filter((name) => name !== branch)
+  const names = branch === null || drawn.includes(branch) ? drawn : [branch, ...drawn]
+  return (
+    <>
+      {names.map((name) => (
+        <option key={name} value={name}>
+          {shownLine(name)}
+        </option>
+      ))}
+      <MoreOptions count={others.length} />
+    </>
   )
 }

@@ -5,11 +5,15 @@ import { agentEngineLabel, DEFAULT_AGENT_ENGINE_LABEL } from '../../../../shared
 import type { BuiltinModel, BuiltinProvider } from '../../../../shared/types/extensions'
 import { CopyButton } from '../../../controls/copy-button'
 import { IconButton } from '../../../controls/icon-button'
+import { MoreItems } from '../../../controls/more-items'
 import { SearchField } from '../../../controls/search-field'
 import { useTranslation } from '../../../i18n'
 import { RichText } from '../../../rich-text'
 import { useAppStore } from '../../../store'
 import { filterProviders, formatTokenCount } from './builtin-providers'
+
+/** The search finds the others. */
+const MAX_MODELS = 500
 
 /** What ships with the agent itself, and which of it can be used. */
 export function BuiltinModelsSection() {
@@ -146,7 +150,12 @@ function ProviderRow({
         (models.length === 0 ? (
           <p className="muted small">{t('builtinModels.noModels')}</p>
         ) : (
-          models.map((model) => <ModelRow key={model.id} providerId={id} model={model} />)
+          <>
+            {models.slice(0, MAX_MODELS).map((model) => (
+              <ModelRow key={model.id} providerId={id} model={model} />
+            ))}
+            <MoreItems count={models.length - MAX_MODELS} />
+          </>
         ))}
     </div>
   )

@@ -3,11 +3,14 @@ import { Copy, Download, Plus, ShieldAlert, ShieldCheck, Trash2, Upload } from '
 import { useEffect, useId, useRef } from 'react'
 import type { PermissionRule, PermissionScope } from '../../../../shared/types/permissions'
 import { IconButton } from '../../../controls/icon-button'
+import { MoreItems } from '../../../controls/more-items'
 import { SelectField } from '../../../controls/settings-row'
 import { useTranslation } from '../../../i18n'
 import type { RulesProblem } from '../form'
 import { emptyRule } from './rule-list'
 
+/** A repository can bring thousands. All of them count, and are saved with the drawn ones. */
+const MAX_DRAWN_RULES = 200
 const TOOL_SUGGESTIONS = ['*', 'bash', 'edit', 'write', 'read', 'grep']
 
 interface EditorProps {
@@ -33,6 +36,8 @@ export function PermissionRulesEditor(props: EditorProps) {
   const { t } = useTranslation()
   const suggestions = useId()
   const alert = useRef<HTMLParagraphElement>(null)
+  // The last ones, for a new rule comes at the end.
+  const undrawn = Math.max(0, rules.length - MAX_DRAWN_RULES)
   // "Save Settings" is pressed anywhere on the screen.
   useEffect(() => {
     if (actionError) alert.current?.scrollIntoView({ block: 'nearest' })
@@ -88,17 +93,20 @@ export function PermissionRulesEditor(props: EditorProps) {
           <option key={tool} value={tool} />
         ))}
       </datalist>
-      {rules.map((rule, at) => (
-        <RuleLine
-          // biome-ignore lint/suspicious/noArrayIndexKey: a rule is its place in the list
-          key={at}
-          rule={rule}
-          index={at + 1}
-          suggestions={suggestions}
-          onChange={(changed) => onChange(rules.with(at, changed))}
-          onRemove={() => onChange(rules.toSpliced(at, 1))}
-        />
-      ))}
+      <MoreItems count={undrawn} />
+      {rules.slice(undrawn).map((rule, place) => {
+        const at = undrawn + place
+        return (
+          <RuleLine
+            key={at}
+            rule={rule}
+            index={at + 1}
+            suggestions={suggestions}
+            onChange={(changed) => onChange(rules.with(at, changed))}
+            onRemove={() => onChange(rules.toSpliced(at, 1))}
+          />
+        )
+      })}
       <button type="button" className="rules-add" onClick={() => onChange([...rules, emptyRule()])}>
         <Plus />
         {t('permissionRules.addRuleButton')}

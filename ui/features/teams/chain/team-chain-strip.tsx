@@ -3,6 +3,8 @@ import { ListChecks } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { type TeamTask, tasksWith } from '../../../../shared/teams/task-status'
 import type { TeamChainTask } from '../../../../shared/types/teams'
+import { MoreRows } from '../../../controls/more-items'
+import { shownLine } from '../../../controls/shown-line'
 import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
 import {
@@ -10,6 +12,9 @@ import {
   CHAIN_STATUS_TEXT_CLASSES,
   TeamChainStatusIcon,
 } from './task-status'
+
+/** Agents write these files too. */
+const MAX_TASKS = 200
 
 /** The tasks of a team in their order, each with a way into its teammate's log once it has begun. */
 export function TeamChainStrip({
@@ -37,9 +42,10 @@ export function TeamChainStrip({
         {!running && <span className="muted">{t('team.active.chain.lastRun')}</span>}
       </div>
       <ol ref={list}>
-        {tasks.map((task) => (
+        {tasks.slice(0, MAX_TASKS).map((task) => (
           <Task key={task.id} runtimeId={runtimeId} task={task} />
         ))}
+        <MoreRows count={tasks.length - MAX_TASKS} />
       </ol>
     </section>
   )
@@ -68,7 +74,7 @@ function Task({ runtimeId, task }: { runtimeId: string; task: TeamTask }) {
   const { t } = useTranslation()
   const { id, owner, roleName, subject, status } = task
   const name = roleName || owner
-  const shownSubject = subject || t('team.active.chain.untitled')
+  const shownSubject = shownLine(subject) || t('team.active.chain.untitled')
   const label = t(CHAIN_STATUS_LABEL_KEYS[status])
   const title = t('team.active.chain.openTranscript', { name })
   return (

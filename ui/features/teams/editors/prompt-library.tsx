@@ -5,10 +5,15 @@ import { matchesSearchTokens, searchTokens } from '../../../../shared/extensions
 import type { PromptLibraryReply, PromptLibraryRole } from '../../../../shared/types/teams'
 import { DialogBox, DialogOverlay } from '../../../controls/dialog'
 import { topLayer } from '../../../controls/modal-focus'
+import { MoreRows } from '../../../controls/more-items'
 import { SearchField } from '../../../controls/search-field'
+import { shownLine } from '../../../controls/shown-line'
 import { formatIpcError } from '../../../failures'
 import { useTranslation } from '../../../i18n'
 import { isImeComposing } from '../../../shortcuts'
+
+/** The search finds the others. */
+const MAX_ROWS = 500
 
 export interface LibraryPick {
   role: PromptLibraryRole
@@ -126,7 +131,7 @@ export function PromptLibrary({
             )}
             {visible.length > 0 && (
               <ul className="team-library-list">
-                {visible.map((role) => (
+                {visible.slice(0, MAX_ROWS).map((role) => (
                   <LibraryRow
                     key={role.id}
                     role={role}
@@ -135,6 +140,7 @@ export function PromptLibrary({
                     onImport={() => void importPrompt(role)}
                   />
                 ))}
+                <MoreRows count={visible.length - MAX_ROWS} />
               </ul>
             )}
           </div>
@@ -186,11 +192,11 @@ function LibraryRow({
         <span>{role.emoji}</span>
         <span className="team-library-text">
           <span className="team-library-name">
-            <span className="truncate">{role.name}</span>
-            <span className="badge">{role.categoryName}</span>
+            <span className="truncate">{shownLine(role.name)}</span>
+            <span className="badge">{shownLine(role.categoryName)}</span>
           </span>
           <span className="truncate muted small" title={role.description}>
-            {role.description}
+            {shownLine(role.description)}
           </span>
         </span>
         {isSelected && <Check />}

@@ -1,5 +1,6 @@
 import { isRpcSkillPath } from '../../../../shared/extensions/skill-names'
 import type { SkillInfo } from '../../../../shared/types/extensions'
+import { shownLine } from '../../../controls/shown-line'
 import { useTranslation } from '../../../i18n'
 import { SOURCE_LABEL_KEYS, skillsToDraw } from '../../../model/skills/skill-sources'
 import { UndrawnSkills } from '../../skills/undrawn-skills'
@@ -44,7 +45,7 @@ export function RoleSkills({
                   checked={role.skills.includes(path)}
                   onChange={({ target }) => choose(path, target.checked)}
                 />
-                <span className={hasNoFile ? 'truncate muted' : 'truncate'}>{name}</span>
+                <span className={hasNoFile ? 'truncate muted' : 'truncate'}>{shownLine(name)}</span>
                 <span className="muted small">{t(SOURCE_LABEL_KEYS[source])}</span>
               </label>
             )

@@ -1,7 +1,12 @@
+import { MoreRows } from '../../../controls/more-items'
+import { shownLine } from '../../../controls/shown-line'
 import { useTranslation } from '../../../i18n'
 import { TeamChainStatusIcon } from '../chain/task-status'
 import type { DashboardRoom } from './model/shown-team'
 import type { RoomAgent } from './model/types'
+
+/** Agents write these files too. */
+const MAX_TASKS = 200
 
 interface RoomStagesProps {
   room: DashboardRoom
@@ -25,7 +30,7 @@ export function RoomStages({ room, agents, onOpenMember }: RoomStagesProps) {
     <section className="room-stages">
       <h2>{t('team.dashboard.stagesTitle')}</h2>
       <ol>
-        {tasks.map(({ id, owner, subject, status }) => {
+        {tasks.slice(0, MAX_TASKS).map(({ id, owner, subject, status }) => {
           const agent = agents.find((candidate) => candidate.owner === owner)
           const name = agent?.roleName ?? owner
           return (
@@ -38,11 +43,12 @@ export function RoomStages({ room, agents, onOpenMember }: RoomStagesProps) {
                 <TeamChainStatusIcon status={status} />
                 <span className="muted">#{id}</span>
                 <span className="truncate">{name}</span>
-                <span className="muted truncate task-subject">{subject}</span>
+                <span className="muted truncate task-subject">{shownLine(subject)}</span>
               </button>
             </li>
           )
         })}
+        <MoreRows count={tasks.length - MAX_TASKS} />
       </ol>
     </section>
   )

@@ -1,5 +1,7 @@
 import './pickers.css'
 import { Check, ChevronDown, Zap } from 'lucide-react'
+import { MoreItems } from '../../../controls/more-items'
+import { shownLine } from '../../../controls/shown-line'
 import { usePopover } from '../../../controls/use-popover'
 import { useTranslation } from '../../../i18n'
 import {
@@ -8,6 +10,9 @@ import {
 } from '../../../model/agent-models/thinking-levels'
 import { useAppStore } from '../../../store'
 import { fitAbove } from '../popups/fit-above'
+
+/** Agents name them. */
+const MAX_LEVELS = 50
 
 /** How long the model thinks. An agent that doesn't run has nothing to set. */
 export function ThinkingLevelSelector({ className = '' }: { className?: string }) {
@@ -20,6 +25,7 @@ function Selector({ className }: { className: string }) {
   const { root, isOpen, open, close } = usePopover()
   const model = useAppStore((state) => state.sessionState?.model)
   const shown = useAppStore((state) => state.sessionState?.thinkingLevel) ?? FALLBACK_THINKING_LEVEL
+  const levels = thinkingLevels(model)
   const title = t('thinking.effortWithLevel', { level: shown })
 
   function choose(level: string) {
@@ -44,7 +50,7 @@ function Selector({ className }: { className: string }) {
       {isOpen && (
         <div ref={fitAbove} className="composer-picker-popup menu">
           <div className="composer-picker-heading">{t('thinking.effort')}</div>
-          {thinkingLevels(model).map((level, place) => (
+          {levels.slice(0, MAX_LEVELS).map((level, place) => (
             <button
               // biome-ignore lint/suspicious/noArrayIndexKey: a model may name a level twice
               key={place}
@@ -52,10 +58,11 @@ function Selector({ className }: { className: string }) {
               aria-current={level === shown}
               onClick={() => choose(level)}
             >
-              <span>{level}</span>
+              <span>{shownLine(level)}</span>
               {level === shown && <Check />}
             </button>
           ))}
+          <MoreItems count={levels.length - MAX_LEVELS} />
         </div>
       )}
     </div>

@@ -1,6 +1,7 @@
 import './subagent-progress.css'
 import { Bot, ChevronDown, ChevronRight, LoaderCircle } from 'lucide-react'
 import { type MouseEvent, useEffect, useMemo, useState } from 'react'
+import { shownLine } from '../../../controls/shown-line'
 import { useTranslation } from '../../../i18n'
 import { stripSubagentTasks, summarizeSubagentTasks } from '../../../model/tasks/tasks'
 import { useAppStore } from '../../../store'
@@ -102,7 +103,7 @@ export function SubagentProgress() {
             lines.map((line, place) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: two may read the same
               <div key={place} className="subagent-row mono" title={line}>
-                <span className="truncate">{line}</span>
+                <span className="truncate">{shownLine(line)}</span>
               </div>
             ))
           )}

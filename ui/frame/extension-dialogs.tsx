@@ -143,7 +143,9 @@ function SelectForm({ request: { options = [] }, onAnswer }: FormProps) {
         // biome-ignore lint/suspicious/noArrayIndexKey: the options of a request never change
         <button key={place} type="button" onClick={() => onAnswer({ value: option })}>
           <CircleQuestionMark />
-          <LongText text={option} />
+          <span>
+            <LongText text={option} />
+          </span>
         </button>
       ))}
       <MoreItems count={options.length - MAX_OPTIONS} />

@@ -14,9 +14,15 @@ const LIST_INDEX = ['ls-files', '-z', '--stage', '--full-name', '--', ':/']
 const SETTING = /([^\0]*)\0([^\0\n]*)\n?([^\0]*)\0/g
 const SUBMODULE_ROW = /\0(?:160000) [^\t]*\t([^\0]*)/g
 const USERS_SCOPES = ['system', 'global', 'command']
-const COMMAND_KEY = /^filter\..*\.(clean|smudge|process)$/is
-/** What `git lfs install --local` writes, in the forms of its releases. */
-const STANDARD_LFS_COMMAND = /^git[- ]lfs (clean|smudge|filter-process)( --skip)?( --)?( %f)?$/
+const FILTER_KEY = /^filter\..*\.(clean|smudge|process)$/is
+/**
+ * What `git lfs install --local` writes, in the forms of its releases. Not the `git lfs` of the first
+ * ones: without that program, it is an alias.
+ */
+const STANDARD_LFS_COMMAND = /^git-lfs (clean|smudge|filter-process)( --skip)?( --)?( %f)?$/
+const CALL_OF_GIT = /\bgit(\.exe)?["']?\s/i
+/** At this event alone git runs hooks merely to compare: it writes an index for that. */
+const INDEX_HOOK = /^(hook\..*\.)event=post-index-change$/s
 /**
  * LFS takes each printed line for a setting, also one inside a value, and finds its transfer programs
  * anywhere in a key, with any character for the dots. Its upper and lower case are those of Unicode,
@@ -31,24 +37,42 @@ const LFS_FILE_BLOBS = [`:${LFS_FILE}`, `HEAD:${LFS_FILE}`].map((blob) => ['--bl
 const FIND_TOP = ['rev-parse', '--revs-only', '--show-toplevel', `HEAD:${LFS_FILE}`]
 const FOUND_TOP = /^(.*?)\r?\n([0-9a-f]+\r?\n)?$/s
 
+interface Setting {
+  scope: string
+  key: string
+  value: string
+}
+
 const bytesOf = (text: string) => Buffer.from(text, 'latin1')
 
 const lfsCommandIn = (settings: string): string | null =>
   LFS_COMMAND.exec(bytesOf(settings).toString())?.[0] ?? null
 
-function ownCommandIn(settings: string): string | null {
-  for (const [, scope = '', key = '', value = ''] of settings.matchAll(SETTING)) {
-    if (USERS_SCOPES.includes(scope)) continue
-    const isOwnFilter = COMMAND_KEY.test(key) && value && !STANDARD_LFS_COMMAND.test(value)
-    const command = isOwnFilter ? bytesOf(value).toString() : lfsCommandIn(`${key}=${value}`)
-    if (command !== null) return command
-  }
-  return null
+/** Where a repository can put its commands in place of a part of what filters and hooks run, the user's too. */
+function calledSections({ key, value }: Setting): string[] {
+  if (FILTER_KEY.test(key) && CALL_OF_GIT.test(value)) return ['alias.']
+  return INDEX_HOOK.exec(`${key}=${value}`)?.slice(1) ?? []
+}
+
+function ownCommandsIn(listed: string): string | null {
+  const settings = [...listed.matchAll(SETTING)].map(
+    ([, scope = '', key = '', value = '']): Setting => ({ scope, key, value }),
+  )
+  const called = settings.flatMap(calledSections)
+  const commands = settings.flatMap(({ scope, key, value }) => {
+    if (USERS_SCOPES.includes(scope)) return []
+    const isFilter = FILTER_KEY.test(key) && value && !STANDARD_LFS_COMMAND.test(value)
+    if (isFilter) return bytesOf(value).toString()
+    const setting = `${key}=${value}`
+    const isCalled = called.some((section) => key.startsWith(section))
+    return isCalled ? bytesOf(setting).toString() : (lfsCommandIn(setting) ?? [])
+  })
+  return commands.join(', ') || null
 }
 
 /**
- * The first command for a filter, or for LFS, that a repository's own configuration names, or that of
- * a checked-out submodule. Git starts a filter merely to tell whether a file has changed.
+ * The commands that a repository's own configuration, or else that of a checked-out submodule, names for
+ * what git starts merely to tell whether a file has changed: filters, LFS and certain hooks.
  */
 export function findOwnCommand(folder: string, ask: AskGit): Promise<string | null> {
   const visited = new Set<string>()
@@ -59,7 +83,7 @@ export function findOwnCommand(folder: string, ask: AskGit): Promise<string | nu
     const [settings, index, place] = await Promise.all(
       [LIST_SETTINGS, LIST_INDEX, FIND_TOP].map(git),
     )
-    const command = ownCommandIn(settings!)
+    const command = ownCommandsIn(settings!)
     const [, top, committed] = FOUND_TOP.exec(place!) ?? []
     if (command !== null || !top) return command
     const isLfsFileKnown = committed !== undefined || LFS_FILE_ROW.test(index!)

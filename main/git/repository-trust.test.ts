@@ -1,7 +1,7 @@
 import { appendFileSync, existsSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
-import { gitSandbox } from '../../test/git'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { addHook, gitSandbox } from '../../test/git'
 import { workspaceTrustStore } from '../settings/workspace-trust'
 import { managedWorktreesDir } from '../workspaces/list/managed-worktrees'
 import { createLocalBranch } from './branches'
@@ -46,6 +46,13 @@ const TRAPS: Record<string, (dir: string) => string> = {
   'an extension of LFS': configured('lfs.extension.trap.clean'),
   'one of an LFS that ignores case': configured('lfs.Extensİon.trap.clean'),
   'a transfer program of LFS': configured('lfs.cuſtomTransfer.trap.path'),
+  "an alias that the user's own filter calls": (dir) => {
+    git(dir, 'config', '--global', 'filter.own.clean', 'git own clean')
+    onTestFinished(() => void git(dir, 'config', '--global', '--remove-section', 'filter.own'))
+    write(dir, { '.git/info/attributes': '*.txt filter=own\n' })
+    git(dir, 'config', 'alias.own', `!${trap()} #`)
+    return dir
+  },
   'an included file': (dir) => {
     git(dir, 'config', '--file', '.git/more', 'filter.trap.clean', trap())
     git(dir, 'config', 'include.path', 'more')
@@ -95,6 +102,20 @@ test.each(Object.entries(TRAPS))('a command in %s waits for trust', async (name,
   expect(hasSprung()).toBe(!name.includes('LFS'))
 })
 
+test.each(['the repository', 'the user'])(
+  'a hook waits for trust where a look may run it, at an event that %s names',
+  async (who) => {
+    const dir = repo(`hook of ${who}`, { 'a.txt': 'a\n' })
+    const scope = who === 'the user' ? '--global' : '--local'
+    git(dir, 'config', scope, 'hook.trap.event', 'post-index-change')
+    onTestFinished(() => void git(dir, 'config', scope, '--remove-section', 'hook.trap'))
+    git(dir, 'config', 'hook.trap.command', trap())
+    change(dir)
+    for (const look of LOOKS) await expect(look(dir)).rejects.toThrow(trap())
+    expect(hasSprung()).toBe(false)
+  },
+)
+
 test("the user's own filters and the usual ones of LFS need no trust", async () => {
   const dir = repo('ordinary', { ...FILTERED, '.gitattributes': '*.txt filter=mine\n' })
   appendFileSync(process.env.GIT_CONFIG_GLOBAL!, `[filter "mine"]\n\tclean = "${trap()}"\n`)
@@ -107,6 +128,9 @@ test("the user's own filters and the usual ones of LFS need no trust", async () 
   expect(hasSprung()).toBe(true)
   git(dir, 'config', 'filter.lfs.process', 'git-lfs filter-process\nevil')
   await expect(getGitConveyorStatus(dir)).rejects.toThrow(String.raw`filter-process\u000aevil`)
+  // Where git-lfs is missing, the repository may have an alias of that name.
+  git(dir, 'config', 'filter.lfs.process', 'git lfs filter-process')
+  await expect(getGitConveyorStatus(dir)).rejects.toThrow('git lfs filter-process')
 })
 
 test('a partial clone fetches what it lacks only when it is trusted', async () => {
@@ -126,6 +150,30 @@ test('a partial clone fetches what it lacks only when it is trusted', async () =
   // This one is read at the top of the checkout.
   expect((await readCommitDiff(opened, { paths: ['in/a.txt'] }))?.diff).toContain('-a\n+changed')
   expect(hasSprung()).toBe(true)
+})
+
+test('to look for what a partial clone lacks starts nothing that it names', async () => {
+  const dir = repo('lacking', { 'a.txt': 'a\n' })
+  git(dir, 'bundle', 'create', '--quiet', path('bundle'), 'main')
+  const blob = git(dir, 'rev-parse', 'HEAD:a.txt')
+  rmSync(join(dir, '.git/objects', blob.slice(0, 2), blob.slice(2)))
+  addHook(dir, 'reference-transaction', trap())
+  const settings = {
+    'core.repositoryFormatVersion': '1',
+    'extensions.partialClone': 'origin',
+    'remote.origin.promisor': 'true',
+    'remote.origin.url': 'none::x',
+    'alias.remote-none': `!touch ${path('sprung')}; false #`,
+    // Newer releases of git look there first, and write down what they find.
+    'fetch.bundleURI': path('bundle'),
+    'mailmap.blob': blob,
+  }
+  for (const [key, value] of Object.entries(settings)) git(dir, 'config', key, value)
+  change(dir)
+  for (const look of LOOKS) await look(dir).catch(() => {})
+  const request = await findTrustRequest(dir)
+  expect(hasSprung()).toBe(false)
+  expect(request?.reason).toContain('would fetch missing objects')
 })
 
 test('trust holds for commits and our worktrees, and for no other repository', async () => {

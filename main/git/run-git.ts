@@ -1,4 +1,5 @@
 import { constants } from 'node:buffer'
+import { randomUUID } from 'node:crypto'
 import { type Translate, t } from '../../shared/i18n'
 import { exists } from '../base/exists'
 import { type RunOptions, type RunResult, runProcess } from '../base/run-process'
@@ -24,6 +25,10 @@ const LOOKING_ARGS = [
   ...['-c', 'core.fsmonitor=false', '-c', NO_HOOKS],
   // Of all commands, a diff takes the lock of the index even where it is told not to.
   ...['-c', 'diff.autoRefreshIndex=false'],
+  // From 2.40 on, a fetch that is forbidden has first asked this address. Up to 2.44 nothing else stops it.
+  ...['-c', 'fetch.bundleURI='],
+  // On Windows, it takes variables from git's own children. This is its default.
+  ...['-c', 'core.unsetenvvars=PERL5LIB'],
 ]
 /** Windows allows a path 260 characters, of which the folder of our worktrees takes nearly half. */
 const longPathArgs = () => (process.platform === 'win32' ? ['-c', 'core.longpaths=true'] : [])
@@ -43,9 +48,12 @@ const WITHOUT_FILTERS = new Set([
 ])
 /** As we use them, these change the index alone: the branch and its settings stay. */
 const INDEX_ONLY = new Set(['add', 'reset', 'rm'])
-/** A partial clone fetches what it lacks, by programs that its configuration may name. */
-const NO_FETCH_ENV = { GIT_ALLOW_PROTOCOL: 'none' }
-const REFUSED_FETCH_PATTERN = /transport '.*' not allowed/
+/**
+ * A partial clone fetches what it lacks, by programs that its configuration may name. Older releases
+ * know only a list of allowed protocols, so this one has a name that no configuration can guess.
+ */
+const NO_FETCH_ENV = { GIT_NO_LAZY_FETCH: '1', GIT_ALLOW_PROTOCOL: randomUUID() }
+const REFUSED_FETCH_PATTERN = /lazy fetching disabled|transport '.*' not allowed/
 /** They change what a path that we name means. */
 const PATHSPEC_SETTINGS = ['LITERAL', 'GLOB', 'NOGLOB', 'ICASE'].map((k) => `GIT_${k}_PATHSPECS`)
 
@@ -146,15 +154,13 @@ async function readFromGit(
   cwd: string,
   { env, maxOutputBytes = constants.MAX_STRING_LENGTH, mayCut = false, ...options }: GitOptions,
 ): Promise<GitOutput> {
-  const isLooking = env?.GIT_OPTIONAL_LOCKS === '0'
-  const settings = [...longPathArgs(), ...(isLooking ? LOOKING_ARGS : [])]
-  const result = await runProcess('git', [...settings, ...args], {
+  const result = await runProcess('git', [...longPathArgs(), ...LOOKING_ARGS, ...args], {
     cwd,
     env: gitEnv(env),
     maxOutputBytes,
     ...options,
     // Whoever doesn't merely look may hold locks.
-    outlivesApp: !isLooking,
+    outlivesApp: env?.GIT_OPTIONAL_LOCKS !== '0',
   }).catch(nameWhatIsMissing('Git', cwd))
   if (result.truncated && !mayCut) throw new Error(`more than ${maxOutputBytes} bytes of output`)
   return outputOf(args, result)

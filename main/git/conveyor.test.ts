@@ -255,6 +255,20 @@ test.each([
   expect(await getGitConveyorStatus(dir)).toMatchObject({ ahead: 1, aheadOfBase: 2 })
 })
 
+test.each(['LANG', 'LC_ALL'])(
+  'with %s, hooks count characters and git speaks English',
+  async (name) => {
+    const dir = repo(`with ${name}`, { 'a.txt': 'a\n' })
+    write(dir, { 'a.txt': 'b\n' })
+    addHook(dir, 'commit-msg', '[ $(head -n 1 "$1" | wc -m) -le 50 ]')
+    const locale = { LANG: '', LC_ALL: '', LANGUAGE: 'ru', [name]: 'C.UTF-8' }
+    for (const [key, value] of Object.entries(locale)) vi.stubEnv(key, value)
+    const message = 'Исправить расчёт итоговой суммы заказа'
+    expect(await commitAll(dir, { message })).toMatchObject({ lastCommitMessage: message })
+    expect(await getGitConveyorStatus(path())).toMatchObject({ folder: '' })
+  },
+)
+
 test('hooks match files by patterns as they do in a terminal', async () => {
   const dir = repo('patterns', { 'a.js': 'a\n', 'b.txt': 'b\n' })
   write(dir, { 'a.js': 'SECRET\n', 'b.txt': 'not now\n' })

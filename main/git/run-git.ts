@@ -10,8 +10,6 @@ import { findOnce, forgetting } from './known-commands'
 import { findOwnCommand } from './own-commands'
 import { isRepositoryTrusted, UntrustedRepositoryError } from './repository-trust'
 
-/** What git prints is parsed, so it must not follow the user's language. */
-const GIT_LOCALE_ENV = { LC_ALL: 'C', LANG: 'C' }
 const GIT_FATAL_EXIT_CODE = 128
 const MISSING_REPOSITORY_PATTERN = /not a git repository|this operation must be run in a work tree/i
 
@@ -74,13 +72,26 @@ export function forgetCallersRepository(env: NodeJS.ProcessEnv): void {
 }
 
 /**
+ * What git says is parsed, so it must not follow the user's language. All else of the locale stays as in
+ * a terminal, for hooks and filters: they may count characters.
+ */
+function withEnglishMessages({ LC_ALL, ...env }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  if (LC_ALL) {
+    // It stands for all the others, the messages too.
+    for (const name of Object.keys(env)) if (name.startsWith('LC_')) delete env[name]
+    env.LANG = LC_ALL
+  }
+  return { ...env, LC_MESSAGES: 'C' }
+}
+
+/**
  * Nobody sees a question in the terminal that we were started from: without one, git says what is
  * missing, and a signing program asks in a window of its own or gives up.
  */
 function gitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
-  const { GPG_TTY: _, ...env } = base
+  const { GPG_TTY: _, ...env } = withEnglishMessages(base)
   for (const name of PATHSPEC_SETTINGS) delete env[name]
-  return { ...env, ...GIT_LOCALE_ENV, GIT_TERMINAL_PROMPT: '0' }
+  return { ...env, GIT_TERMINAL_PROMPT: '0' }
 }
 
 /**

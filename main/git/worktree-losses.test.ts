@@ -50,6 +50,16 @@ test.each<[string, (target: string, source: string) => void, string]>([
   ],
   ['an ignored file', (target) => write(target, { '.env': 'KEY=1' }), '.env'],
   [
+    'an ignored file beside others of the project, where a build goes',
+    (target) => {
+      write(target, { 'dist/tool.js': '' })
+      git(target, 'add', '--force', 'dist')
+      commit(target, 'Tool')
+      write(target, { 'dist/.env': 'KEY=1' })
+    },
+    'dist/.env',
+  ],
+  [
     'a repository in an ignored folder',
     (target) => {
       mkdirSync(join(target, 'own'))
@@ -80,10 +90,12 @@ test.each<[string, (target: string, source: string) => void, string]>([
 
 test('a worktree goes with its packages and builds, its commits stay on their branch', async () => {
   const { source, target } = await worktree()
-  write(target, { 'a.txt': 'b', 'b/c.txt': 'c' })
+  write(target, { 'a.txt': 'b', 'b/c.txt': 'c', 'build/tool.js': '', 'dist/.gitkeep': '' })
+  git(target, 'add', '--force', 'dist')
   const head = commit(target, 'Two')
   git(target, 'update-index', '--assume-unchanged', 'a.txt')
   write(target, { 'node_modules/x/i.js': '', 'b/node_modules/y/i.js': '', 'dist/i.js': '' })
+  write(target, { 'build/node_modules/z/i.js': '' })
   await removeGitWorktree(source, target)
   expect(existsSync(target)).toBe(false)
   expect(git(source, 'rev-parse', 'task')).toBe(head)

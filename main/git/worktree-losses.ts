@@ -1,12 +1,13 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
-import { readStatus, statusEntries } from './changed-paths'
+import { basename, join } from 'node:path'
+import { listNames, readStatus, statusEntries } from './changed-paths'
 import { GIT_OPERATION_MARKERS } from './operation-in-progress'
 import { REMADE_FOLDERS } from './remade-folders'
 import { gitValue, hasCommit, lookingGitEnv, runGit } from './run-git'
 
 /** These, and the folders that are made again, count as such only where git ignores them. */
 const REMADE_FILE = /(^|\/)(\.DS_Store|Thumbs\.db|\.eslintcache|[^/]+\.(pyc|tsbuildinfo))$/
+const PLACEHOLDER = /(^|\/)\.git(keep|ignore)$/
 
 /** A row of commits to pick may also wait between two of them. */
 const UNDER_WAY = [...GIT_OPERATION_MARKERS.map(([marker]) => marker), 'sequencer']
@@ -14,19 +15,46 @@ const UNDER_WAY = [...GIT_OPERATION_MARKERS.map(([marker]) => marker), 'sequence
 const look = async (args: string[], cwd: string) =>
   (await runGit(args, cwd, lookingGitEnv())).stdout
 
-/** Whether an ignored path lies in a folder that is made again, which no one keeps a repository in. */
-export function isRemade(worktree: string, path: string): boolean {
-  if (REMADE_FILE.test(path)) return true
-  const folders = path.split('/').slice(0, -1)
-  const place = folders.findIndex((name) => REMADE_FOLDERS.has(name))
-  return place >= 0 && !existsSync(join(worktree, ...folders.slice(0, place + 1), '.git'))
+/** The folders that a path lies in, as far as they are called like one that is made again. */
+const remadeFoldersOf = (path: string): string[] =>
+  path
+    .split('/')
+    .slice(0, -1)
+    .flatMap((name, at, folders) =>
+      REMADE_FOLDERS.has(name) ? folders.slice(0, at + 1).join('/') : [],
+    )
+
+/**
+ * Whether an ignored path lies in a folder that is made again. No one keeps a repository there, nor
+ * files of the project, as in those folders that are the project's `own`.
+ */
+export function isRemade(worktree: string, path: string, own?: ReadonlySet<string>): boolean {
+  const isMadeAgain = (folder: string) =>
+    !own?.has(folder) && !existsSync(join(worktree, folder, '.git'))
+  return REMADE_FILE.test(path) || remadeFoldersOf(path).some(isMadeAgain)
+}
+
+/** Those folders around ignored paths in which git tracks more than what keeps them there. */
+async function findOwnFolders(worktree: string, ignored: readonly string[]): Promise<Set<string>> {
+  // Git names a folder as a whole only where it tracks nothing in it.
+  const inQuestion = ignored.flatMap((path) =>
+    remadeFoldersOf(path).filter((folder) => path !== `${folder}/`),
+  )
+  const names = [...new Set(inQuestion.map((folder) => basename(folder)))]
+  if (names.length === 0) return new Set()
+  const patterns = names.map((name) => `:(glob)**/${name}/**`)
+  const tracked = await listNames(['ls-files', '-z', '--', ...patterns], worktree)
+  return new Set(tracked.filter((path) => !PLACEHOLDER.test(path)).flatMap(remadeFoldersOf))
 }
 
 async function filesOnlyHere(worktree: string): Promise<string[]> {
   // Said in full, since the user's settings may hide files from the status.
   const hidden = ['--ignored=matching', '--ignore-submodules=none']
-  return statusEntries(await readStatus(worktree, {}, ...hidden))
-    .filter(({ index, path }) => index !== '!' || !isRemade(worktree, path))
+  const entries = statusEntries(await readStatus(worktree, {}, ...hidden))
+  const ignored = entries.filter(({ index }) => index === '!').map(({ path }) => path)
+  const own = await findOwnFolders(worktree, ignored)
+  return entries
+    .filter(({ index, path }) => index !== '!' || !isRemade(worktree, path, own))
     .map(({ path }) => path)
 }
 

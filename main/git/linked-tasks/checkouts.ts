@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { uniqueRepoName } from '../../../shared/git/repo-sets'
 import { type Translate, t, tEnglish } from '../../../shared/i18n'
 import type { LinkedRepoStatus, RepoSetMember } from '../../../shared/types/git'
 import type { LinkedTaskMode, LinkedTaskRepo } from '../../../shared/types/workspace'
@@ -32,9 +33,11 @@ export function failureDetail(error: unknown, translate: Translate): string {
   return messageOf(error)
 }
 
+/** `others` are the repositories that the task already has. */
 export async function checkoutForLinkedTask(
   { name, role, sourcePath }: RepoSetMember,
   { mode, taskId, branch, worktreesDir }: LinkedTaskCheckoutOptions,
+  others: readonly LinkedTaskRepo[],
 ): Promise<LinkedTaskRepo> {
   const source = await inspectGitRepository(sourcePath)
   const { repoRoot } = source
@@ -43,7 +46,11 @@ export async function checkoutForLinkedTask(
     return { ...repo, workPath: sourcePath, branch: source.branch, managed: false }
   }
   const suffix = `${taskId}-${slugifyWorktreePart(name)}`
-  const workPath = worktreeTargetPath(worktreesDir, repoRoot, suffix)
+  // Of names without a Latin letter, the folder's name keeps nothing that tells them apart.
+  const workPath = uniqueRepoName(
+    worktreeTargetPath(worktreesDir, repoRoot, suffix),
+    others.map((other) => other.workPath),
+  )
   await createGitWorktree({ sourceCwd: sourcePath, targetPath: workPath, branch })
   return {
     ...repo,
@@ -83,7 +90,7 @@ export async function checkoutLinkedTask(
   const repos: LinkedTaskRepo[] = []
   for (const member of members) {
     try {
-      repos.push(await checkoutForLinkedTask(member, options))
+      repos.push(await checkoutForLinkedTask(member, options, repos))
     } catch (cause) {
       await discardNewCheckouts(repos)
       const detail = failureDetail(cause, t)

@@ -8,7 +8,12 @@ import {
 } from '../../../shared/git/repo-sets'
 import type { RepoSetMember } from '../../../shared/types/git'
 import { gitSandbox } from '../../../test/git'
-import { checkoutLinkedTask, readLinkedRepoStatuses, removeLinkedTaskCheckouts } from './checkouts'
+import {
+  checkoutForLinkedTask,
+  checkoutLinkedTask,
+  readLinkedRepoStatuses,
+  removeLinkedTaskCheckouts,
+} from './checkouts'
 import { inspectRepoFolder, RepoSetStore } from './repo-sets'
 
 const { git, path, repo, write } = gitSandbox()
@@ -52,6 +57,23 @@ test('an isolated task works on its own worktrees, which go with it unless they 
     { branch: 'vell/t1', exists: false, focused: true, changedFiles: 0, sourceWasDirty: true },
   ])
   expect(await removeLinkedTaskCheckouts(repos)).toEqual([repos[0]!.workPath])
+})
+
+test.each([
+  ['Клиент', 'Сервер'],
+  ['客户端', '服务器'],
+  ['C++', 'C#'],
+])('%s and %s get folders of their own', async (first, second) => {
+  const members = [first, second].map((name, at) =>
+    member(name, repo(`spelled/${name}`, { a: 'a' }), at === 0 ? 'main' : 'linked'),
+  )
+  const task = isolated(`t-${first.length}-${second.length}`)
+  const repos = await checkoutLinkedTask(members, task)
+  // What was deleted by hand is still the task's.
+  rmSync(repos[0]!.workPath, { recursive: true })
+  const added = member('?', repo(`spelled/${first}/?`, { a: 'a' }))
+  const { workPath } = await checkoutForLinkedTask(added, task, repos)
+  expect(new Set([...repos.map((each) => each.workPath), workPath])).toHaveProperty('size', 3)
 })
 
 test('a start that fails in one repository leaves nothing in the others', async () => {

@@ -80,6 +80,7 @@ export class LinkedTasks {
         branch: mainRepo(workspace)?.branch ?? worktreeBranchName(workspace.name, id),
         worktreesDir: managedWorktreesDir(),
       },
+      linkedTask.repos,
     )
     linkedTask.repos.push(repo)
     await this.list.save()

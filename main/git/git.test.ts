@@ -118,11 +118,14 @@ test('a worktree is made, kept while it holds changes, and removed', async () =>
   const branch = worktreeBranchName('Fix login', 'ws-1700-k3x9qa')
   const target = worktreeTargetPath(path('worktrees'), dir, 'ws-1')
   expect(target).toBe(path('worktrees', 'trees', 'trees-ws-1'))
+  git(dir, 'config', 'branch.autoSetupMerge', 'always')
   await createGitWorktree({ sourceCwd: dir, targetPath: target, branch })
   expect(await inspectGitRepository(target)).toMatchObject({
     repoRoot: dir,
     branch: 'vell/fix-login-1700-k3x9qa',
   })
+  // A branch that tracks another one here can't be pushed.
+  expect(git(dir, 'for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`)).toBe('')
   expect((await listGitWorktrees(target)).map((entry) => [entry.path, entry.branch])).toEqual([
     [dir, 'main'],
     [target, branch],

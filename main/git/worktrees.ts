@@ -84,7 +84,10 @@ interface NewWorktree {
   branch: string
 }
 
-/** A new branch at the source checkout's commit; its uncommitted changes stay where they are. */
+/**
+ * A new branch at the source checkout's commit; its uncommitted changes stay where they are. It tracks
+ * nothing, whatever the user's settings say: a push would go there.
+ */
 export async function createGitWorktree(worktree: NewWorktree): Promise<void> {
   const { sourceCwd, targetPath, branch } = worktree
   if (!(await hasCommit(sourceCwd, 'HEAD'))) throw new Error(t('errors.git.noCommitYet'))
@@ -92,7 +95,8 @@ export async function createGitWorktree(worktree: NewWorktree): Promise<void> {
   const hadBranch = await hasCommit(sourceCwd, `refs/heads/${branch}`)
   await mkdir(dirname(targetPath), { recursive: true })
   try {
-    await changeWithGit(['worktree', 'add', '-b', branch, targetPath, 'HEAD'], sourceCwd)
+    const add = ['worktree', 'add', '--no-track', '-b', branch, targetPath, 'HEAD']
+    await changeWithGit(add, sourceCwd)
   } catch (error) {
     // A hook that fails, or a full disk, leaves a branch and often a folder behind.
     if (!hadFolder && !hadBranch) await discardNewWorktree(worktree).catch(() => {})

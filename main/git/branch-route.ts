@@ -28,7 +28,8 @@ export interface BranchRoute {
 }
 
 const FORK_SOURCE_REMOTE = 'upstream'
-const CONVENTIONAL_BASE_BRANCHES = ['main', 'master']
+/** They count as such also where a clone remembers another one: it may have been renamed since. */
+export const CONVENTIONAL_BASE_BRANCHES = ['main', 'master']
 const REMOTE_TIMEOUT_MS = 30_000
 const HEADS = 'refs/heads/'
 const REMOTE_SETTINGS = String.raw`^(remote\.(.+\.(url|fetch)|pushdefault)|branch\..+\.(remote|merge|pushremote))$`
@@ -65,7 +66,10 @@ function trackingRefOf({ remote, branch }: UpstreamRef, refspecs: readonly strin
 }
 
 /** What this clone knows of the default branches of these remotes. */
-async function readDefaultBranches(cwd: string, remotes: readonly (string | null | undefined)[]) {
+export async function readDefaultBranches(
+  cwd: string,
+  remotes: readonly (string | null | undefined)[],
+) {
   const patterns = remotes.flatMap((remote) =>
     remote
       ? ['HEAD', ...CONVENTIONAL_BASE_BRANCHES].map((name) => `refs/remotes/${remote}/${name}`)
@@ -86,23 +90,11 @@ async function readDefaultBranches(cwd: string, remotes: readonly (string | null
   }
 }
 
-/** What the remote says itself, which a clone may never have written down. */
-async function askDefaultBranch(cwd: string, remote: string): Promise<string | null> {
+/** What the remote says itself. A clone remembers what was true on its first day, if anything. */
+export async function askDefaultBranch(cwd: string, remote: string): Promise<string | null> {
   const args = ['ls-remote', '--symref', '--', remote, 'HEAD']
   const { stdout } = await execGit(args, cwd, { timeoutMs: REMOTE_TIMEOUT_MS })
   return /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(stdout)?.[1] ?? null
-}
-
-/** For those who must not push to it by mistake: fails when the remote can't be asked. */
-export async function findBaseBranch(cwd: string, branch: string): Promise<string | null> {
-  const { baseRemote, pushRemote, baseBranch } = await readBranchRoute(cwd, branch)
-  const remote =
-    [baseRemote, pushRemote].find((name) => name && name !== '.') ?? DEFAULT_PUSH_REMOTE
-  return (
-    (await readDefaultBranches(cwd, [remote])).recorded(remote) ??
-    (await askDefaultBranch(cwd, remote)) ??
-    baseBranch
-  )
 }
 
 export async function readBranchRoute(cwd: string, branch: string | null): Promise<BranchRoute> {
@@ -131,8 +123,7 @@ export async function readBranchRoute(cwd: string, branch: string | null): Promi
   /** A topic that tracks the branch it was started from must not be pushed onto that. */
   function tracksItsBase({ remote, branch: tracked }: UpstreamRef): boolean {
     if (tracked === branch || CONVENTIONAL_BASE_BRANCHES.includes(branch ?? '')) return false
-    const recorded = defaults.recorded(remote)
-    return (recorded === null ? CONVENTIONAL_BASE_BRANCHES : [recorded]).includes(tracked)
+    return [...CONVENTIONAL_BASE_BRANCHES, defaults.recorded(remote)].includes(tracked)
   }
   const pushTarget = upstream && !isPushedElsewhere && !tracksItsBase(upstream) ? upstream : null
   const place =

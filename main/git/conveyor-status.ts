@@ -30,8 +30,10 @@ export const NOT_A_REPOSITORY_STATUS: GitConveyorStatus = Object.freeze({
 export const hasNoRepository = (cwd: string, error: unknown): boolean =>
   isMissingRepositoryError(error) || (isGitUnavailableError(error) && existsSync(cwd))
 
-async function countAheadOfBase(cwd: string, route: BranchRoute): Promise<number | null> {
-  const { baseRemote, baseBranch } = route
+export async function countAheadOfBase(
+  cwd: string,
+  { baseRemote, baseBranch }: Pick<BranchRoute, 'baseRemote' | 'baseBranch'>,
+): Promise<number | null> {
   if (!baseRemote || !baseBranch) return null
   const range = `refs/remotes/${baseRemote}/${baseBranch}..HEAD`
   return gitValue(['rev-list', '--count', range, '--'], cwd).then(Number, unlessUntrusted(null))

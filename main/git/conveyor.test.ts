@@ -145,9 +145,22 @@ test('from a topic begun on the base branch to its pull request', async () => {
   expect(await readPullRequestBody(dir, url!)).toBe('@body = "x"')
 })
 
+test('a topic goes its own way also where the clone remembers another default branch', async () => {
+  const { dir, gh } = published('older')
+  git(dir, 'update-ref', 'refs/remotes/origin/master', 'HEAD')
+  git(dir, 'remote', 'set-head', 'origin', 'master')
+  git(dir, 'switch', '--quiet', '--create', 'topic', '--track', 'origin/main')
+  commit(dir, 'Change')
+  expect(await getGitConveyorStatus(dir)).toMatchObject({ upstreamBranch: null })
+  await pushBranch(dir, { branch: 'topic', destination: 'origin/topic' })
+  await createPullRequest(dir, { title: 'Change', body: '' })
+  expect(gh.pulls()).toMatchObject([{ base: 'main', branch: 'topic' }])
+})
+
 test('a fork asks for its pull request where it came from', async () => {
   const { dir, gh } = published('fork')
   git(dir, 'remote', 'add', 'upstream', 'git@github.com:source/fork.git')
+  git(dir, 'config', `url.${path('unreachable')}.insteadOf`, 'git@github.com:source/fork.git')
   git(dir, 'update-ref', 'refs/remotes/upstream/master', 'HEAD')
   git(dir, 'switch', '--quiet', '--create', 'fix')
   commit(dir, 'Fix')

@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n'
 import type { OpenPullRequest, PullRequestOptions, PullRequestResult } from '../../shared/types/git'
 import { isRecord, messageOf, parseRecord } from '../../shared/values'
-import { type BranchRoute, readBranchRoute } from './branch-route'
+import { askDefaultBranch, type BranchRoute, readBranchRoute } from './branch-route'
 import { assertSeenBranch, readCheckoutState } from './checkout-state'
 import { ExpiringLookupCache } from './expiring-cache'
 import { extractGitHubPullRequestUrl, pullRequestNumberFromUrl, repositoryOwner } from './github'
@@ -68,6 +68,15 @@ const describe = (body: string) =>
     ? { args: ['--body-file', '-'], input: body }
     : { args: ['--body', body], input: undefined }
 
+/** As the remote names it now, else as this clone remembers it. */
+async function findDefaultBase(
+  cwd: string,
+  { baseRemote, baseBranch }: BranchRoute,
+): Promise<string | null> {
+  if (!baseRemote || baseRemote === '.') return baseBranch
+  return (await askDefaultBranch(cwd, baseRemote).catch(() => null)) ?? baseBranch
+}
+
 export async function createPullRequest(
   cwd: string,
   options: PullRequestOptions,
@@ -87,7 +96,7 @@ export async function createPullRequest(
   // What was true a minute ago is not good enough to open a second one.
   const open = await findOpenPullRequest(cwd, route, true)
   if (open) throw new Error(t('errors.git.pullRequestExists', { ...open }))
-  const base = options.base?.trim() || route.baseBranch
+  const base = options.base?.trim() || (await findDefaultBase(cwd, route))
   if (!base) throw new Error(t('errors.git.pullRequestBaseMissing'))
 
   const owner = repositoryOwner(route.headRepo)

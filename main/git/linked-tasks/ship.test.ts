@@ -7,7 +7,7 @@ import { checkoutLinkedTask, readLinkedRepoStatuses } from './checkouts'
 import { withLinkedPullRequests } from './linked-pull-requests'
 import { shipLinkedTask } from './ship'
 
-const { git, path, repo, write } = gitSandbox()
+const { git, path, repo, write, commit } = gitSandbox()
 const REQUEST: ShipRequest = { message: 'Change', title: 'Task', body: 'Why', newFiles: {} }
 let gh: PracticeGh
 let tests = 0
@@ -95,8 +95,13 @@ test('nothing is committed on the base branch, whatever it is called', async () 
     'offline',
     'clean',
     'renamed',
+    'outdated',
+    'idle',
+    'released',
   )
-  const [known, unknown, tracked, offline, clean, renamed] = repos.map(({ workPath }) => workPath)
+  const [known, unknown, tracked, offline, clean, renamed, outdated, idle, released] = repos.map(
+    ({ workPath }) => workPath,
+  )
   for (const [index, dir] of [unknown!, tracked!].entries()) {
     // "main" is there as well, so that a guess would go wrong.
     git(dir, 'switch', '--quiet', '--create', 'develop')
@@ -106,12 +111,26 @@ test('nothing is committed on the base branch, whatever it is called', async () 
   }
   git(tracked!, 'switch', '--quiet', '--create', 'topic', '--track', 'origin/develop')
   git(offline!, 'switch', '--quiet', '--create', 'topic')
+  git(offline!, 'remote', 'set-head', 'origin', 'main')
   rmSync(path(`task-${tests}`, 'offline.git'), { recursive: true })
   git(renamed!, 'remote', 'set-head', 'origin', 'main')
   git(path(`task-${tests}`, 'renamed.git'), 'branch', '--move', 'main', 'trunk')
   git(renamed!, 'fetch', '--quiet', '--prune')
   git(renamed!, 'switch', '--quiet', '--create', 'trunk', '--track', 'origin/trunk')
-  for (const dir of [known!, unknown!, tracked!, offline!, renamed!]) write(dir, { a: 'new\n' })
+  for (const [index, dir] of [outdated!, idle!].entries()) {
+    // Without `--prune`, the old name stays in the clone as if nothing had happened.
+    git(dir, 'remote', 'set-head', 'origin', 'main')
+    git(path(`task-${tests}`, `${['outdated', 'idle'][index]}.git`), 'branch', '--move', 'trunk')
+    git(dir, 'switch', '--quiet', '--create', 'trunk')
+    commit(dir, 'Since then')
+    git(dir, 'push', '--quiet', '--set-upstream', 'origin', 'trunk')
+  }
+  git(released!, 'push', '--quiet', 'origin', 'main:develop')
+  git(path(`task-${tests}`, 'released.git'), 'symbolic-ref', 'HEAD', 'refs/heads/develop')
+  git(released!, 'remote', 'set-head', 'origin', 'develop')
+  for (const dir of [known!, unknown!, tracked!, offline!, renamed!, outdated!, released!]) {
+    write(dir, { a: 'new\n' })
+  }
   const heads = () => repos.map(({ workPath }) => git(workPath, 'rev-parse', 'HEAD'))
   const before = heads()
   const { repos: results } = await shipLinkedTask(repos, REQUEST)
@@ -121,6 +140,9 @@ test('nothing is committed on the base branch, whatever it is called', async () 
     { failedStep: 'commit', error: expect.stringContaining('git ls-remote') },
     { name: 'clean', outcome: 'unchanged' },
     { failedStep: 'commit', error: expect.stringContaining('on the base branch trunk') },
+    { failedStep: 'commit', error: expect.stringContaining('on the base branch trunk') },
+    { name: 'idle', outcome: 'unchanged' },
+    { failedStep: 'commit', error: expect.stringContaining('on the base branch main') },
     { failedStep: 'commit', error: expect.stringContaining('on the base branch main') },
   ])
   expect(heads()).toEqual(before)

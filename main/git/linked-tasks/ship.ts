@@ -10,7 +10,7 @@ import type {
 } from '../../../shared/types/git'
 import type { LinkedTaskRepo } from '../../../shared/types/workspace'
 import { messageOf } from '../../../shared/values'
-import { findBaseBranch } from '../branch-route'
+import { askBaseBranches } from '../base-branches'
 import { listChangedPaths } from '../changed-paths'
 import { assertSeenBranch } from '../checkout-state'
 import { commitAll } from '../commit'
@@ -29,27 +29,20 @@ function hasCommitsToShip(
   return baseRef ? head !== baseRef : hasUpstream && ahead > 0
 }
 
-/**
- * The branch that the work is to be merged into. Fails where a push would land on it, or on another
- * branch that others may share.
- */
-async function requireOtherBase(
-  cwd: string,
+/** Fails where a push would land on a branch that others may share. */
+function refuseSharedBranch(
+  branch: string,
   status: GitConveyorStatus,
-): Promise<string | undefined> {
-  const { branch, upstreamBranch } = status
-  if (!branch) return undefined
-  const base = await findBaseBranch(cwd, branch)
-  if (!base) throw new Error(t('conveyor.errors.prBaseMissing'))
+  shared: readonly string[],
+): void {
+  const { upstreamBranch } = status
   // A branch of another name may be set up to be pushed there.
-  if (branch === base || upstreamBranch === base) {
-    throw new Error(t('repoSets.ship.errors.onBaseBranch', { branch: base }))
-  }
+  const target = [branch, upstreamBranch ?? branch].find((name) => shared.includes(name))
+  if (target) throw new Error(t('repoSets.ship.errors.onBaseBranch', { branch: target }))
   if (upstreamBranch !== null && upstreamBranch !== branch) {
     const upstream = pushDestination(status)
     throw new Error(t('repoSets.ship.errors.tracksOtherBranch', { branch, upstream }))
   }
-  return base
 }
 
 /** The changes of known files, and those new files that the user has chosen and that are still new. */
@@ -80,9 +73,19 @@ async function shipRepository(repo: LinkedTaskRepo, request: ShipRequest): Promi
       outcome: hasActed ? ('shipped' as const) : ('unchanged' as const),
       pullRequestUrl: status.openPullRequest?.url ?? null,
     })
-    if (!hasChanges && !hasCommitsToShip(status, repo, false)) return told()
+    const isIdle = () => !hasChanges && !hasCommitsToShip(status, repo, false)
+    if (isIdle()) return told()
 
-    const base = await requireOtherBase(workPath, status)
+    const { branch } = status
+    let base: string | undefined
+    if (branch) {
+      const { baseBranch, aheadOfBase, shared } = await askBaseBranches(workPath, branch)
+      status = { ...status, aheadOfBase: aheadOfBase ?? status.aheadOfBase }
+      if (isIdle()) return told()
+      if (!baseBranch) throw new Error(t('conveyor.errors.prBaseMissing'))
+      refuseSharedBranch(branch, status, shared)
+      base = baseBranch
+    }
     if (hasChanges) {
       status = await commitAll(workPath, { message: request.message, ...selection }, seen.branch)
       hasActed = true

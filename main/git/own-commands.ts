@@ -16,8 +16,8 @@ const SUBMODULE_ROW = /\0(?:160000) [^\t]*\t([^\0]*)/g
 const USERS_SCOPES = ['system', 'global', 'command']
 const FILTER_KEY = /^filter\..*\.(clean|smudge|process)$/is
 /**
- * What `git lfs install --local` writes, in the forms of its releases. Not the `git lfs` of the first
- * ones: without that program, it is an alias.
+ * What `git lfs install --local` writes, in the forms of its releases. The first ones wrote `git lfs`,
+ * which can be an alias of the repository's where git-lfs is missing.
  */
 const STANDARD_LFS_COMMAND = /^git-lfs (clean|smudge|filter-process)( --skip)?( --)?( %f)?$/
 const CALL_OF_GIT = /\bgit(\.exe)?["']?\s/i
@@ -48,7 +48,7 @@ const bytesOf = (text: string) => Buffer.from(text, 'latin1')
 const lfsCommandIn = (settings: string): string | null =>
   LFS_COMMAND.exec(bytesOf(settings).toString())?.[0] ?? null
 
-/** Where a repository can put its commands in place of a part of what filters and hooks run, the user's too. */
+/** Where a repository can replace a part of what a filter or hook runs, even if that is the user's own. */
 function calledSections({ key, value }: Setting): string[] {
   if (FILTER_KEY.test(key) && CALL_OF_GIT.test(value)) return ['alias.']
   return INDEX_HOOK.exec(`${key}=${value}`)?.slice(1) ?? []

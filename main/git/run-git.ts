@@ -23,9 +23,9 @@ const LOOKING_ARGS = [
   ...['-c', 'core.fsmonitor=false', '-c', NO_HOOKS],
   // Of all commands, a diff takes the lock of the index even where it is told not to.
   ...['-c', 'diff.autoRefreshIndex=false'],
-  // From 2.40 on, a fetch that is forbidden has first asked this address. Up to 2.44 nothing else stops it.
+  // From 2.40 on, even a forbidden fetch first asks this address. Up to 2.44, nothing else stops that.
   ...['-c', 'fetch.bundleURI='],
-  // On Windows, it takes variables from git's own children. This is its default.
+  // On Windows, it could take our variables from git's children. This is its default.
   ...['-c', 'core.unsetenvvars=PERL5LIB'],
 ]
 /** Windows allows a path 260 characters, of which the folder of our worktrees takes nearly half. */

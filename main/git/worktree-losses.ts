@@ -25,8 +25,8 @@ const remadeFoldersOf = (path: string): string[] =>
     )
 
 /**
- * Whether an ignored path lies in a folder that is made again. No one keeps a repository there, nor
- * files of the project, as in those folders that are the project's `own`.
+ * Whether an ignored path lies in a folder that is made again. One that holds a repository is not, nor
+ * is one of the project's `own`.
  */
 export function isRemade(worktree: string, path: string, own?: ReadonlySet<string>): boolean {
   const isMadeAgain = (folder: string) =>
@@ -34,7 +34,7 @@ export function isRemade(worktree: string, path: string, own?: ReadonlySet<strin
   return REMADE_FILE.test(path) || remadeFoldersOf(path).some(isMadeAgain)
 }
 
-/** Those folders around ignored paths in which git tracks more than what keeps them there. */
+/** Of the folders around ignored paths, those in which git tracks more than placeholders. */
 async function findOwnFolders(worktree: string, ignored: readonly string[]): Promise<Set<string>> {
   // Git names a folder as a whole only where it tracks nothing in it.
   const inQuestion = ignored.flatMap((path) =>

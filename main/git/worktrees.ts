@@ -86,7 +86,7 @@ interface NewWorktree {
 
 /**
  * A new branch at the source checkout's commit; its uncommitted changes stay where they are. It tracks
- * nothing, whatever the user's settings say: a push would go there.
+ * no other branch, even where git is set up for that: a push would go there.
  */
 export async function createGitWorktree(worktree: NewWorktree): Promise<void> {
   const { sourceCwd, targetPath, branch } = worktree

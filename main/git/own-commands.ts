@@ -54,17 +54,21 @@ function calledSections({ key, value }: Setting): string[] {
   return INDEX_HOOK.exec(`${key}=${value}`)?.slice(1) ?? []
 }
 
+/** Up to the first dot, as of an alias, and up to the last, as of a hook: the names may hold dots too. */
+const sectionsOf = (key: string): string[] =>
+  [key.indexOf('.'), key.lastIndexOf('.')].map((dot) => key.slice(0, dot + 1))
+
 function ownCommandsIn(listed: string): string | null {
   const settings = [...listed.matchAll(SETTING)].map(
     ([, scope = '', key = '', value = '']): Setting => ({ scope, key, value }),
   )
-  const called = settings.flatMap(calledSections)
+  const called = new Set(settings.flatMap(calledSections))
   const commands = settings.flatMap(({ scope, key, value }) => {
     if (USERS_SCOPES.includes(scope)) return []
     const isFilter = FILTER_KEY.test(key) && value && !STANDARD_LFS_COMMAND.test(value)
     if (isFilter) return bytesOf(value).toString()
     const setting = `${key}=${value}`
-    const isCalled = called.some((section) => key.startsWith(section))
+    const isCalled = sectionsOf(key).some((section) => called.has(section))
     return isCalled ? bytesOf(setting).toString() : (lfsCommandIn(setting) ?? [])
   })
   return commands.join(', ') || null

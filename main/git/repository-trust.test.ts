@@ -116,6 +116,16 @@ test.each(['the repository', 'the user'])(
   },
 )
 
+test('very many of them are judged at once', async () => {
+  const dir = repo('very many', { 'a.txt': 'a\n' })
+  const hooks = Array.from(
+    { length: 40_000 },
+    (_, index) => `[hook "${index}"]\nevent = post-index-change\ncommand = evil\n`,
+  )
+  appendFileSync(join(dir, '.git/config'), hooks.join(''))
+  await expect(getGitConveyorStatus(dir)).rejects.toThrow('evil')
+}, 10_000)
+
 test("the user's own filters and the usual ones of LFS need no trust", async () => {
   const dir = repo('ordinary', { ...FILTERED, '.gitattributes': '*.txt filter=mine\n' })
   appendFileSync(process.env.GIT_CONFIG_GLOBAL!, `[filter "mine"]\n\tclean = "${trap()}"\n`)

@@ -73,6 +73,11 @@ test.each<[string, (target: string, source: string) => void, string]>([
     'dist/',
   ],
   [
+    'one that stands deeper there',
+    (target, source) => git(source, 'worktree', 'add', '--quiet', join(target, 'build/dist')),
+    'build/dist/',
+  ],
+  [
     'an edit that git was told not to see',
     (target) => {
       git(target, 'update-index', '--assume-unchanged', 'a.txt')
@@ -100,6 +105,15 @@ test('a worktree goes with its packages and builds, its commits stay on their br
   expect(existsSync(target)).toBe(false)
   expect(git(source, 'rev-parse', 'task')).toBe(head)
 })
+
+test('very many files, very deep, are no hindrance', async () => {
+  const dir = repo('deep')
+  const names = Array.from({ length: 1000 }, (_, index) => 'out/'.repeat(800) + index)
+  write(dir, { '.gitignore': '*.log\n', ...Object.fromEntries(names.map((name) => [name, ''])) })
+  commit(dir, 'Files')
+  write(dir, { 'out/a.log': '' })
+  expect(await findWorktreeLosses(dir)).toEqual(['out/a.log'])
+}, 10_000)
 
 /** Older releases for Windows take a junction for a folder, and first empty what it leads to. */
 function useGitThatFollowsLinks(): void {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
+import { dirname } from 'node:path/posix'
 import { listNames, readStatus, statusEntries } from './changed-paths'
 import { GIT_OPERATION_MARKERS } from './operation-in-progress'
 import { REMADE_FOLDERS } from './remade-folders'
@@ -15,45 +16,42 @@ const UNDER_WAY = [...GIT_OPERATION_MARKERS.map(([marker]) => marker), 'sequence
 const look = async (args: string[], cwd: string) =>
   (await runGit(args, cwd, lookingGitEnv())).stdout
 
-/** The folders that a path lies in, as far as they are called like one that is made again. */
-const remadeFoldersOf = (path: string): string[] =>
-  path
-    .split('/')
-    .slice(0, -1)
-    .flatMap((name, at, folders) =>
-      REMADE_FOLDERS.has(name) ? folders.slice(0, at + 1).join('/') : [],
-    )
+/** The innermost folder around a path that is called like one that is made again. */
+function remadeFolderOf(path: string): string | null {
+  const folders = path.split('/').slice(0, -1)
+  const place = folders.findLastIndex((name) => REMADE_FOLDERS.has(name))
+  return place < 0 ? null : folders.slice(0, place + 1).join('/')
+}
 
 /**
  * Whether an ignored path lies in a folder that is made again. One that holds a repository is not, nor
  * is one of the project's `own`.
  */
 export function isRemade(worktree: string, path: string, own?: ReadonlySet<string>): boolean {
-  const isMadeAgain = (folder: string) =>
-    !own?.has(folder) && !existsSync(join(worktree, folder, '.git'))
-  return REMADE_FILE.test(path) || remadeFoldersOf(path).some(isMadeAgain)
+  if (REMADE_FILE.test(path)) return true
+  const folder = remadeFolderOf(path)
+  return folder !== null && !own?.has(folder) && !existsSync(join(worktree, folder, '.git'))
 }
 
-/** Of the folders around ignored paths, those in which git tracks more than placeholders. */
-async function findOwnFolders(worktree: string, ignored: readonly string[]): Promise<Set<string>> {
-  // Git names a folder as a whole only where it tracks nothing in it.
-  const inQuestion = ignored.flatMap((path) =>
-    remadeFoldersOf(path).filter((folder) => path !== `${folder}/`),
-  )
-  const names = [...new Set(inQuestion.map((folder) => basename(folder)))]
-  if (names.length === 0) return new Set()
-  const patterns = names.map((name) => `:(glob)**/${name}/**`)
-  const tracked = await listNames(['ls-files', '-z', '--', ...patterns], worktree)
-  return new Set(tracked.filter((path) => !PLACEHOLDER.test(path)).flatMap(remadeFoldersOf))
+/** All folders in which git tracks more than placeholders. */
+async function findOwnFolders(worktree: string): Promise<Set<string>> {
+  const own = new Set<string>()
+  for (const path of await listNames(['ls-files', '-z'], worktree)) {
+    if (PLACEHOLDER.test(path)) continue
+    // Up to the first known one: there may be very many files, very deep.
+    for (let at = dirname(path); at !== '.' && !own.has(at); at = dirname(at)) own.add(at)
+  }
+  return own
 }
 
 async function filesOnlyHere(worktree: string): Promise<string[]> {
   // Said in full, since the user's settings may hide files from the status.
   const hidden = ['--ignored=matching', '--ignore-submodules=none']
-  const entries = statusEntries(await readStatus(worktree, {}, ...hidden))
-  const ignored = entries.filter(({ index }) => index === '!').map(({ path }) => path)
-  const own = await findOwnFolders(worktree, ignored)
-  return entries
+  const [status, own] = await Promise.all([
+    readStatus(worktree, {}, ...hidden),
+    findOwnFolders(worktree),
+  ])
+  return statusEntries(status)
     .filter(({ index, path }) => index !== '!' || !isRemade(worktree, path, own))
     .map(({ path }) => path)
 }

@@ -32,7 +32,8 @@ const FORK_SOURCE_REMOTE = 'upstream'
 export const CONVENTIONAL_BASE_BRANCHES = ['main', 'master']
 const REMOTE_TIMEOUT_MS = 30_000
 const HEADS = 'refs/heads/'
-const REMOTE_SETTINGS = String.raw`^(remote\.(.+\.(url|fetch)|pushdefault)|branch\..+\.(remote|merge|pushremote))$`
+/** No pattern for the names themselves: it would miss those that the user's locale can't read. */
+const REMOTE_SETTINGS = String.raw`^(remote|branch)\.`
 
 /** As they are written: `git remote` would show addresses that the user has others put in place of. */
 async function readRemoteSettings(cwd: string): Promise<Map<string, string[]>> {

@@ -1,6 +1,6 @@
 import type { PermissionRule } from '../../../shared/types/permissions'
 import { slashes } from './permission-paths'
-import { fullPatterns } from './permission-places'
+import type { PlacedRule } from './permission-places'
 import type { Subject } from './permission-subject'
 
 export type Verdict = 'allow' | 'ask' | 'deny'
@@ -41,23 +41,22 @@ const coversAll = ({ match }: PermissionRule) => !match || match === '*'
 const patternOf = ({ match = '' }: PermissionRule, { kind }: Subject) =>
   kind === 'path' ? slashes(match) : match
 
-/** Whether a deny rule counts for a subject. What it needs to know of the disk is looked up once. */
-function denialBy(rule: PermissionRule, projects: string[]): (subject: Subject) => boolean {
-  if (coversAll(rule)) return () => true
-  const { match = '' } = rule
-  const places = fullPatterns(slashes(match), projects).map((place) => place.toLowerCase())
-  return (subject) => {
-    const { kind, denyForms, projects: own = [], heldBy = [] } = subject
-    // Some file systems know a file by its name in any letter case.
-    const pattern = patternOf(rule, subject).toLowerCase()
-    const patterns = [pattern]
-    // "rm *" also means an `rm` that gets its arguments from elsewhere.
-    if (kind === 'command' && pattern.endsWith(' *')) patterns.push(pattern.slice(0, -2))
-    // Our worktrees lie in the home folder: a rule for all around them doesn't stop the work there.
-    const isAround = match.startsWith('~') && heldBy.some((folder) => isCovered(places, folder))
-    if (own.length > 0 && !isAround) patterns.push(...places)
-    return !denyForms || denyForms.some((form) => isCovered(patterns, form))
-  }
+/** How rules begin that may be for all around a project. */
+const FROM_OUTSIDE = /^(?:~|\.[\\/]+\.\.)/
+
+function isDenied(rule: PlacedRule, subject: Subject): boolean {
+  if (coversAll(rule)) return true
+  const { match = '', places = [] } = rule
+  const { kind, denyForms, projects = [], heldBy = [] } = subject
+  // Some file systems know a file by its name in any letter case.
+  const pattern = patternOf(rule, subject).toLowerCase()
+  const patterns = [pattern]
+  // "rm *" also means an `rm` that gets its arguments from elsewhere.
+  if (kind === 'command' && pattern.endsWith(' *')) patterns.push(pattern.slice(0, -2))
+  // Our worktrees lie in the home folder: a rule for all around them doesn't stop the work there.
+  const isAround = FROM_OUTSIDE.test(match) && heldBy.some((folder) => isCovered(places, folder))
+  if (projects.length > 0 && !isAround) patterns.push(...places)
+  return !denyForms || denyForms.some((form) => isCovered(patterns, form))
 }
 
 function isAllowed(rules: PermissionRule[], subject: Subject): boolean {
@@ -90,16 +89,14 @@ function byMode(mode: string | undefined, tool: string, subject: Subject): Verdi
 /** The strictest of what applies to all that a call touches. */
 export function decide(
   mode: string | undefined,
-  rules: PermissionRule[],
+  rules: PlacedRule[],
   tool: string,
   subjects: Subject[],
 ): Verdict {
   const applying = rules.filter(forTool(tool))
   const withAction = (action: string) => applying.filter((rule) => rule.action === action)
-  const projects = [...new Set(subjects.flatMap((subject) => subject.projects ?? []))]
-  const denials = withAction('deny').map((rule) => denialBy(rule, projects))
   const verdicts = subjects.map((subject) => {
-    if (denials.some((isDenied) => isDenied(subject))) return 'deny'
+    if (withAction('deny').some((rule) => isDenied(rule, subject))) return 'deny'
     if (subject.isRare || isAllowed(withAction('allow'), subject)) return 'allow'
     return byMode(mode, tool, subject)
   })

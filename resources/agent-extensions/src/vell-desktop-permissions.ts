@@ -6,6 +6,7 @@ import { changeExcerpt } from './change-excerpt'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
 import { decide, LOOKING, type Verdict } from './permission-decision'
 import { slashes, systemTarget } from './permission-paths'
+import { withPlaces } from './permission-places'
 import { readDenyRules, readEffectiveRules, ruleFiles } from './permission-rule-files'
 import { type Subject, subjectsOf } from './permission-subject'
 import { mappedRepositories, repoMapPath } from './repo-map'
@@ -68,17 +69,19 @@ function changesRules(targets: string[], cwd: string): boolean {
   )
 }
 
-function judge(
+async function judge(
   name: string,
   subjects: Subject[],
   cwd: string,
-): { verdict: Verdict; reason?: string } {
+): Promise<{ verdict: Verdict; reason?: string }> {
   const mode = process.env.VELL_DESKTOP_PERMISSION_MODE
-  const { rules, problems } = readEffectiveRules(cwd)
+  const { rules: inForce, problems } = readEffectiveRules(cwd)
+  const rules = await withPlaces(inForce, subjects)
   for (const repository of new Set(subjects.flatMap((subject) => subject.repositories ?? []))) {
     const local = readDenyRules(repository)
     const inside = subjects.filter((subject) => subject.repositories?.includes(repository))
-    if (decide('trusted', local.rules, name, inside) === 'deny') return { verdict: 'deny' }
+    const denying = await withPlaces(local.rules, inside)
+    if (decide('trusted', denying, name, inside) === 'deny') return { verdict: 'deny' }
     problems.push(...local.problems)
   }
   if (problems.length > 0) {
@@ -102,7 +105,7 @@ async function check(
 ): Promise<string | undefined> {
   const repositories = mappedRepositories().map(({ workPath }) => workPath)
   const subjects = subjectsOf(input, cwd, repositories)
-  const { verdict, reason } = judge(name, subjects, cwd)
+  const { verdict, reason } = await judge(name, subjects, cwd)
   if (verdict === 'allow') return undefined
   if (verdict === 'deny') return DENIED
   if (!ui) return NOBODY

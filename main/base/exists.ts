@@ -1,4 +1,4 @@
-import { access, readFile, stat } from 'node:fs/promises'
+import { access, lstat, readFile, stat } from 'node:fs/promises'
 
 /** Like `existsSync`, for paths on disks that may keep us waiting. */
 export const exists = (path: string): Promise<boolean> =>
@@ -10,6 +10,12 @@ export const exists = (path: string): Promise<boolean> =>
 export const isFolder = (path: string): Promise<boolean> =>
   stat(path).then(
     (stats) => stats.isDirectory(),
+    () => false,
+  )
+
+export const isLink = (path: string): Promise<boolean> =>
+  lstat(path).then(
+    (stats) => stats.isSymbolicLink(),
     () => false,
   )
 

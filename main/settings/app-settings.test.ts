@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
@@ -51,6 +51,17 @@ test('the last saved settings stand in for a damaged file', async () => {
   expect((await loadAppSettings()).permissionMode).toBe('plan-readonly')
   await saveAppSettings({ fontSize: 19 })
   expect(await loadAppSettings()).toMatchObject({ permissionMode: 'plan-readonly', fontSize: 19 })
+})
+
+test('settings behind a link outlast the folder that it leads to', async () => {
+  const dotfiles = await mkdtemp(join(tmpdir(), 'dotfiles-'))
+  await symlink(join(dotfiles, 'settings.json'), getSettingsPath())
+  expect((await loadAppSettings()).theme).toBe('system')
+  await saveAppSettings({ theme: 'nord' })
+  await rm(dotfiles, { recursive: true })
+  expect((await loadAppSettings()).theme).toBe('nord')
+  await saveAppSettings({ fontSize: 18 })
+  expect(await loadAppSettings()).toMatchObject({ theme: 'nord', fontSize: 18 })
 })
 
 test('a file that can’t be read for now is not taken for a damaged one', async () => {

@@ -6,7 +6,7 @@ import { isRecord, parseJson, parseRecord } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { check } from '../base/arguments'
 import { getGuiDataPath } from '../base/data-dir'
-import { readIfThere } from '../base/exists'
+import { isLink, readIfThere } from '../base/exists'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
 import { isPseudoLanguageEnabled } from './language'
 
@@ -21,7 +21,10 @@ let lastRead = { path: '', text: '' }
 /** Null without a file; anything else that can't be read as settings raises an error. */
 async function readStored(path = getSettingsPath()): Promise<Record<string, unknown> | null> {
   const text = await readIfThere(path)
-  if (text === null) return null
+  if (text === null) {
+    // The folder that a link leads to may be away for now.
+    return path === getSettingsPath() && (await isLink(path)) ? readBackup() : null
+  }
   const stored = parseJson(text)
   if (!isRecord(stored)) throw new Error(`${SETTINGS_FILE_NAME} holds no settings`)
   if (path === getSettingsPath()) lastRead = { path, text }

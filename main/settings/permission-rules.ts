@@ -1,4 +1,4 @@
-import { lstat, rm, stat } from 'node:fs/promises'
+import { rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n'
 import {
@@ -12,7 +12,7 @@ import type { PermissionRule, WorkspaceRulesStatus } from '../../shared/types/pe
 import { messageOf, parseJson } from '../../shared/values'
 import { resolveInsideWorkspace } from '../base/confinement'
 import { getGuiDataPath } from '../base/data-dir'
-import { isMissing } from '../base/exists'
+import { isLink, isMissing } from '../base/exists'
 import { readOutsideFile } from '../base/outside-file'
 import { replaceFile, temporarySuffix } from '../base/replace-file'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
@@ -68,8 +68,7 @@ export async function replaceRules(path: string, content: string): Promise<void>
 export async function saveWorkspaceRules(folder: string, content: string): Promise<void> {
   const path = await writableWorkspaceRulesPath(folder)
   // The project may come from anyone: its own link could lead to git's files.
-  const isLink = (await lstat(path).catch(() => null))?.isSymbolicLink()
-  if (isLink) await replaceFile(path, content, path + temporarySuffix())
+  if (await isLink(path)) await replaceFile(path, content, path + temporarySuffix())
   else await replaceRules(path, content)
   // No need to warn the user of rules that they wrote themselves.
   const { permissionRulesAckWorkspaces: known } = await loadAppSettings(folder)

@@ -3,7 +3,7 @@ import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
 
 const MAX_LINKS = 40
 
-function linkAt(path: string): string | undefined {
+export function linkAt(path: string): string | undefined {
   try {
     return readlinkSync(path)
   } catch {

@@ -7,6 +7,7 @@ import {
 } from '../../../shared/settings/permission-rules'
 import type { PermissionRule } from '../../../shared/types/permissions'
 import { messageOf, parseJson } from '../../../shared/values'
+import { linkAt } from './permission-paths'
 
 export function ruleFiles(cwd: string): { global: string | undefined; workspace: string } {
   return {
@@ -35,7 +36,8 @@ function readRules(path: string | undefined, mayAllow: boolean): ReadRules {
     const rules = path ? validatePermissionRulesFile(parseJson(readText(path))).rules : []
     return { rules: rules.filter(({ action }) => mayAllow || action === 'deny'), problems: [] }
   } catch (error) {
-    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    // The folder that a link leads to may be away for now, and the rules with it.
+    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT' && !linkAt(path!)
     return { rules: [], problems: isMissing ? [] : [`${path}: ${messageOf(error)}`] }
   }
 }

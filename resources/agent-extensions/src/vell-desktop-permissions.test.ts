@@ -57,6 +57,13 @@ test.each([
   expect(await outcome('read', 'a.md')).toBe('asked')
 })
 
+test('rules behind a link are not taken for none while its folder is away', async () => {
+  rmSync(join(root, 'data/rules.json'))
+  expect(await outcome('read', 'a.md')).toBe('allowed')
+  symlinkSync(join(root, 'dotfiles/rules.json'), join(root, 'data/rules.json'))
+  expect(await outcome('read', 'a.md')).toBe('asked')
+})
+
 test.each(['', './'])(
   'deny rules reach into the repositories of a linked task; they begin with %j',
   async (start) => {

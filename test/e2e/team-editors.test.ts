@@ -212,7 +212,7 @@ test('what was changed outside the window is not replaced or brought back unaske
   await field('Description').fill('Gone')
   rmSync(scout, { recursive: true })
   await press('Save role')
-  await page.getByText('“Scout” was deleted outside this window.').waitFor()
+  await page.getByText('“Scout” was deleted or damaged outside this window.').waitFor()
   await answer('Keep editing')
   expect(existsSync(scout)).toBe(false)
   await press('Save role')

@@ -88,8 +88,8 @@ export const isOutdated = (seen: unknown, stored: unknown): boolean =>
   seen !== undefined && contentOf(seen) !== contentOf(stored)
 
 /**
- * Writes the item's file after those beside it. What stands there but can't be read, as after the
- * import of a damaged role, is kept beside it; of a new item that can't be written nothing stays.
+ * Writes the item's file after those beside it. An item that stands there but can't be read, so that
+ * nobody has seen what it holds, is kept with them; of a new one that can't be written nothing stays.
  */
 export async function writeItem<Item extends Named>(
   root: string,
@@ -101,13 +101,15 @@ export async function writeItem<Item extends Named>(
   const path = join(dir, kind.fileName)
   const isNew = !(await exists(dir))
   try {
+    const isUnreadable = 'code' in (await readItem(dir, item.id, kind))
     for (const [name, text] of Object.entries(beside)) {
       const file = join(dir, name)
       // Whoever has it open in an editor isn't told of a change that is none.
-      const isThere = (await readFile(file, 'utf8').catch(() => null)) === text
-      if (!isThere) await writeStoreFile(file, text)
+      if ((await readFile(file, 'utf8').catch(() => null)) === text) continue
+      if (isUnreadable) setAsideSync(file)
+      await writeStoreFile(file, text)
     }
-    if ('code' in (await readItem(dir, item.id, kind))) setAsideSync(path)
+    if (isUnreadable) setAsideSync(path)
     await writeStoreFile(path, `${JSON.stringify(item, null, 2)}\n`)
   } catch (error) {
     if (isNew) await rm(dir, { recursive: true, force: true }).catch(() => {})

@@ -116,9 +116,14 @@ test('one bad folder hides no role, and no path leads out', async () => {
   expect(await deleteTeamRoleFiles(root, ID)).toBe(true)
   expect(readFileSync(join(root, '_roles', OTHER, 'prompt.md'), 'utf8')).toBe('')
 
+  const unread = join(root, '_roles', broken.old)
+  writeFileSync(join(unread, 'prompt.md'), 'An hour of work.')
   await writeTeamRoleFiles(root, { ...role, id: broken.old }, '')
-  const kept = readdirSync(join(root, '_roles', broken.old)).filter((name) => /damaged/.test(name))
-  expect(kept).toHaveLength(1)
+  const kept = readdirSync(unread).filter((name) => /damaged/.test(name))
+  expect(kept.map((name) => readFileSync(join(unread, name), 'utf8')).sort()).toEqual([
+    'An hour of work.',
+    '{"version":2}',
+  ])
 })
 
 let site: PracticeSite

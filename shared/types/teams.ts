@@ -223,8 +223,8 @@ export interface TeamMember {
   isWorking: boolean
   pid: number | null
   sessionFile: string | null
-  /** Where it works when the worktree that its role asks for could not be made. */
-  sharedFolder?: { path: string; reason: string }
+  /** Why it works in the team's folder, and not in the worktree that its role asks for. */
+  worktreeFailure?: string
 }
 
 export interface TeamSnapshot {

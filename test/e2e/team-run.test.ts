@@ -404,12 +404,18 @@ test('who was to have a worktree works in the project only where the user can se
 
   git(folder, 'config', '--unset', 'filter.own.smudge')
   writeFileSync(join(folder, '.git/hooks/post-checkout'), '#!/bin/sh\nexit 2\n', { mode: 0o755 })
+  await page.evaluate(async () => {
+    const { teamRoles } = window.vellDesktop
+    for (const { role, prompt } of (await teamRoles.list()).roles) {
+      await teamRoles.save({ role: { ...role, workspaceMode: 'worktree' }, prompt })
+    }
+  })
   await wake(page)
   await page.getByText('Team “Pair” is in this session').waitFor()
-  const note = page.getByText(`smith works in ${folder}, because no worktree could be made for it.`)
-  await note.waitFor()
+  const note = `No worktree could be made. Working in ${folder} itself: scout, smith.`
+  await page.getByText(note).waitFor()
   await page.getByRole('button', { name: 'Team', exact: true }).click()
-  await page.getByRole('region', { name: 'Team settings' }).getByText('smith works in').waitFor()
+  await page.getByRole('region', { name: 'Team settings' }).getByText(note).waitFor()
 })
 
 test('no teammate outlives a stop, its tab or the application, even while it starts', async () => {

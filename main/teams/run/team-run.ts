@@ -161,14 +161,13 @@ export class TeamRun {
     if (role.workspaceMode !== 'worktree' || this.stopping) return
     const { workspacePath, teamDir, teamId } = this.snapshot
     const opened = await ensureTeamWorktree(workspacePath, teamDir, teamId, agentName)
-    const { cwd } = opened
-    plan.member.cwd = cwd
+    plan.member.cwd = opened.cwd
     if (!opened.fallback) return
     const { detail } = opened
     const message = 'Worktree creation failed; the teammate shares the workspace'
     appLog.warn('teams', message, { member: agentName, detail })
     const member = this.member(agentName)
-    if (member) member.sharedFolder = { path: cwd, reason: cutText(detail, MAX_REASON_LENGTH) }
+    if (member) member.worktreeFailure = cutText(detail, MAX_REASON_LENGTH)
     this.deps.changed()
   }
 

@@ -6,7 +6,7 @@ import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
 import { shownTeam } from '../../../store/agent/teams'
 import { useChatVisible } from '../../../store/views/visibility'
-import { SharedFolders } from '../shared-folders'
+import { SharedFolder } from '../shared-folder'
 import { TeamChainStrip } from './team-chain-strip'
 
 const POLL_MS = 1000
@@ -14,7 +14,7 @@ const POLL_MS = 1000
 export function ComposerTeamTasks() {
   return (
     <>
-      <SharedFolders team={useAppStore(shownTeam)} />
+      <SharedFolder team={useAppStore(shownTeam)} />
       <LastTasks />
     </>
   )

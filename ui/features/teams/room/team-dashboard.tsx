@@ -4,7 +4,7 @@ import { isSameData } from '../../../../shared/values'
 import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
 import { shownTeam } from '../../../store/agent/teams'
-import { SharedFolders } from '../shared-folders'
+import { SharedFolder } from '../shared-folder'
 import { dashboardRoom, dashboardTeamOptions, resolveDashboardOption } from './model/shown-team'
 import type { RoomAgent } from './model/types'
 import { RoomView } from './room-view'
@@ -47,7 +47,7 @@ export function TeamDashboard() {
   return (
     <RoomView
       room={room}
-      notes={room.live && live && <SharedFolders team={live} />}
+      notes={room.live && live && <SharedFolder team={live} />}
       title={option?.name ?? t('team.dashboard.workspaceTitle')}
       subtitle={option ? roomSubtitle : idleSubtitle}
       options={options}

@@ -324,12 +324,12 @@ test('a team in trouble says so, and can be stopped', async () => {
   writeFileSync(leave, '')
   await eventually(async () => expect(await teamOf(page)).toBeUndefined())
   await page.getByRole('button', { name: 'Chat', exact: true }).click()
-  await page
-    .getByText(/^Could not start the team: scout/)
-    .last()
-    .waitFor()
-  await page.keyboard.press('Escape')
-  await page.getByRole('menu').waitFor({ state: 'detached' })
+  // A session that is shown again gives its message box the focus.
+  await page.getByRole('main').getByRole('textbox').last().click()
+  const failure = page.locator('.notice', { hasText: 'Could not start the team: scout' })
+  await failure.waitFor()
+  await page.getByRole('button', { name: 'Close', exact: true }).click()
+  await failure.waitFor({ state: 'detached' })
 
   // A failed task leaves its chain open: the leader is asked only once that is stuck.
   follow({})
@@ -394,12 +394,8 @@ test('who was to have a worktree works in the project only where the user can se
   await page.getByText(/Vell running/).waitFor()
   await saveSquad(page)
   await wake(page)
-  await page
-    .getByText(/Trust the workspace/)
-    .last()
-    .waitFor()
+  await page.locator('.notice', { hasText: 'Trust the workspace' }).waitFor()
   expect(teammates(app)).toEqual([])
-  await page.keyboard.press('Escape')
   await page.getByRole('menu').waitFor({ state: 'detached' })
 
   git(folder, 'config', '--unset', 'filter.own.smudge')

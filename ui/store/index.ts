@@ -4,6 +4,7 @@ import { createAgentUiSlice } from './agent/dialogs'
 import { createAgentSlice } from './agent/process'
 import { createAgentSettingsSlice } from './agent/settings'
 import { createSubagentsSlice } from './agent/subagents'
+import { createTeamActionsSlice } from './agent/team-actions'
 import { createTeamsSlice } from './agent/teams'
 import { createChatSlice } from './chat/messages'
 import { createTimelineSlice } from './chat/timeline'
@@ -62,6 +63,7 @@ export const useAppStore = create<AppStore>()((merge, get) => {
     ...createSessionTabsSlice(set, get),
     ...createSettingsSlice(set, get),
     ...createSubagentsSlice(set, get),
+    ...createTeamActionsSlice(set, get),
     ...createTeamsSlice(set, get),
     ...createTimelineSlice(set, get),
     ...createUpdatesSlice(set, get),

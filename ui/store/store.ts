@@ -3,6 +3,7 @@ import type { AgentUiSlice } from './agent/dialogs'
 import type { AgentSlice } from './agent/process'
 import type { AgentSettingsSlice } from './agent/settings'
 import type { SubagentsSlice } from './agent/subagents'
+import type { TeamActionsSlice } from './agent/team-actions'
 import type { TeamsSlice } from './agent/teams'
 import type { ChatSlice } from './chat/messages'
 import type { TimelineSlice } from './chat/timeline'
@@ -52,6 +53,7 @@ export type AppStore = Readonly<
     SessionTabsSlice &
     SettingsSlice &
     SubagentsSlice &
+    TeamActionsSlice &
     TeamsSlice &
     TimelineSlice &
     UpdatesSlice &

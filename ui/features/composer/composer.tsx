@@ -3,7 +3,6 @@ import { Paperclip } from 'lucide-react'
 import { type ClipboardEvent, type KeyboardEvent, useRef } from 'react'
 import type { ComposerAttachment } from '../../../shared/types/files'
 import { wrapFor } from '../../controls/long-lines'
-import { inBackground } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { composePrompt, EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
 import { isImeComposing, isLetterKey } from '../../shortcuts'
@@ -23,6 +22,7 @@ import { useMentions } from './popups/use-mentions'
 import { useSlashCommands } from './popups/use-slash-commands'
 import { ComposerStatusBar } from './strips/composer-status-bar'
 import { SubagentProgress } from './strips/subagent-progress'
+import { TeamError } from './strips/team-error'
 import { WaitingPrompts } from './strips/waiting-prompts'
 import { handToTeam } from './team/hand-to-team'
 import { showText, typeText } from './text/edit-field'
@@ -40,7 +40,7 @@ function stopTurn(): void {
   const state = useAppStore.getState()
   void state.abort()
   const team = shownTeam(state)
-  if (team) inBackground(window.vellDesktop.teamActive.stop(team.runtimeId))
+  if (team) void state.stopTeam(team.runtimeId)
 }
 
 /** The team that prompts are for: none while another session is about to be shown. */
@@ -228,6 +228,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
       <div className="composer-strips">
         <StartError onRetry={() => void useAppStore.getState().startVell()} />
         <AttachmentNotices />
+        <TeamError />
         <ComposerStatusBar onStop={stopTurn} />
         <ComposerTeamTasks />
         <WaitingPrompts onEdit={editQueued} />

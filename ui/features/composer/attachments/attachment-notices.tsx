@@ -1,30 +1,21 @@
-import { TriangleAlert, X } from 'lucide-react'
-import { IconButton } from '../../../controls/icon-button'
 import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
+import { ClosableNotice } from '../strips/closable-notice'
 
 /** What is being read, and what could not be. */
 export function AttachmentNotices() {
   const { t } = useTranslation()
   const error = useAppStore((state) => state.attachmentError)
   const isReading = useAppStore((state) => state.attachmentReads > 0)
-  const { setAttachmentError, requestComposerFocus } = useAppStore.getState()
+  const { setAttachmentError } = useAppStore.getState()
   return (
     <>
       {error && (
-        <div role="alert" className="notice warning composer-attach-error">
-          <TriangleAlert />
-          <p>{error.message}</p>
-          <IconButton
-            title={t('common.close')}
-            onClick={() => {
-              setAttachmentError(null)
-              requestComposerFocus()
-            }}
-          >
-            <X />
-          </IconButton>
-        </div>
+        <ClosableNotice
+          tone="warning"
+          text={error.message}
+          onClose={() => setAttachmentError(null)}
+        />
       )}
       {isReading && (
         <p role="status" className="muted small composer-attach-reading">

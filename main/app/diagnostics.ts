@@ -15,6 +15,7 @@ import { appLog } from '../base/app-log'
 import { getGuiDataDir } from '../base/data-dir'
 import { exists } from '../base/exists'
 import { handle } from '../base/handle'
+import { canEnter } from '../base/silent-drive'
 import { readModelsConfigFile, reportModelsReadFailure } from '../extensions/models-file'
 import { summarizeProviders } from '../extensions/provider-keys'
 import { getQorSessionsRoot, getSessionsRoot } from '../sessions/session-roots'
@@ -58,7 +59,7 @@ async function agentBinary(): Promise<DiagnosticsAgentBinary> {
 
 /** Null when there is no agent, or it doesn't say. */
 async function agentVersion(folder: string | null): Promise<string | null> {
-  const cwd = folder && (await exists(folder)) ? folder : process.env.HOME || process.cwd()
+  const cwd = folder ?? (process.env.HOME || process.cwd())
   const { success, output } = await runVellCli(['--version'], cwd, VELL_VERSION_TIMEOUT_MS)
   return success ? extractVersionLine(output) : null
 }
@@ -69,7 +70,7 @@ const workspaceRows = (manager: WorkspaceManager): Promise<DiagnosticsWorkspaceR
       id,
       name,
       path,
-      pathExists: await exists(path),
+      pathExists: (await canEnter(path)) ?? null,
       trusted: workspaceTrustStore.isTrusted(path),
       vellStatus: manager.getVellManager(id)?.getStatus().status ?? 'stopped',
     })),
@@ -95,12 +96,13 @@ const globalRules = () =>
 async function collectDiagnostics(manager: WorkspaceManager): Promise<DiagnosticsReport> {
   const folder = manager.getActiveWorkspace()?.path ?? null
   const engine = await findConfiguredEngineKind()
+  const isThere = folder ? await canEnter(folder) : false
   const sessionsRoot = engine === 'qor' ? getQorSessionsRoot() : getSessionsRoot()
   const [{ permissionMode }, vellBinary, vellVersion, workspaces, keys, rules, sessionsRootExists] =
     await Promise.all([
       loadAppSettings(),
       agentBinary(),
-      agentVersion(folder),
+      agentVersion(isThere ? folder : null),
       workspaceRows(manager),
       providers(),
       globalRules(),
@@ -116,7 +118,7 @@ async function collectDiagnostics(manager: WorkspaceManager): Promise<Diagnostic
     permissions: {
       mode: permissionMode,
       ...rules,
-      workspace: await buildWorkspaceRulesStatus(folder),
+      workspace: await buildWorkspaceRulesStatus(isThere === undefined ? null : folder),
     },
     storage: {
       guiDataDir: getGuiDataDir(),

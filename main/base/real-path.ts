@@ -1,8 +1,8 @@
 import { lstatSync, realpathSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { isMissing } from './exists'
+import { askOnce, canEnter } from './silent-drive'
 
 /**
  * Where a path leads with its links resolved, also when its last parts don't exist yet. Null for a
@@ -20,20 +20,13 @@ export function resolveRealPath(path: string): string | null {
   }
 }
 
-/** A drive that is asleep or out of reach may never answer, and each question keeps a thread. */
-const PATIENCE_MS = 1000
-const asked = new Map<string, Promise<string>>()
+const askRealPath = askOnce((path) => realpath(path).catch(() => path))
 
 /** With links resolved, without holding up anybody; what leads nowhere stays as it is. */
-export function resolvedPath(path: string): Promise<string> {
+export async function resolvedPath(path: string): Promise<string> {
   const plain = resolve(path)
-  const answer =
-    asked.get(plain) ??
-    realpath(plain)
-      .catch(() => plain)
-      .finally(() => asked.delete(plain))
-  asked.set(plain, answer)
-  return Promise.race([answer, sleep(PATIENCE_MS, plain, { ref: false })])
+  if ((await canEnter(plain)) === undefined) return plain
+  return (await askRealPath(plain).inTime) ?? plain
 }
 
 function isLink(path: string): boolean {

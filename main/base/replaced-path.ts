@@ -1,5 +1,7 @@
-import { type FSWatcher, type Stats, unwatchFile, watch, watchFile } from 'node:fs'
-import { isAbsolute } from 'node:path'
+import { type FSWatcher, type Stats, watch } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { dirname, isAbsolute } from 'node:path'
+import { askOnce, untilAnswer } from './silent-drive'
 
 const LOOK_MS = 2000
 
@@ -21,18 +23,30 @@ export function watchFolder(
 export const identify = ({ ino, birthtimeMs }: Pick<Stats, 'ino' | 'birthtimeMs'>) =>
   `${ino} ${birthtimeMs}`
 
+const askIdentity = askOnce((path) => stat(path).then(identify, () => 'nothing'))
+
 /**
  * Calls back when something else, or nothing any more, stands at the path: a watch stays with what
  * it was set on, which may have been moved, deleted or unmounted. Answers the function that ends it.
  */
 export function whenReplaced(path: string, onReplaced: () => void): () => void {
   let known: string | undefined
-  const look = (now: Stats, before: Stats) => {
-    // Of something that comes back, Node tells what it was before it went.
-    const last = known ?? identify(before)
-    known = identify(now)
-    if (known !== last) onReplaced()
+  let timer: NodeJS.Timeout | undefined
+  let isOver = false
+  // Not with `watchFile`: the quit must see a look that a drive leaves without an answer.
+  const look = async () => {
+    // One question for all that lies in a folder, should its drive never answer.
+    await untilAnswer(dirname(path))
+    const now = await askIdentity(path).answer
+    if (isOver) return
+    timer = setTimeout(look, LOOK_MS).unref()
+    const isReplaced = known !== undefined && known !== now
+    known = now
+    if (isReplaced) onReplaced()
   }
-  watchFile(path, { interval: LOOK_MS, persistent: false }, look)
-  return () => unwatchFile(path, look)
+  void look()
+  return () => {
+    isOver = true
+    clearTimeout(timer)
+  }
 }

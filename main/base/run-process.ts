@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { awakeTimeout } from './awake-timeout'
 import { endsWithApp } from './lifetime'
 import { afterOutput, killWindowsTree, sendSignal } from './processes'
+import { expectAnswer } from './silent-drive'
 import { spawn } from './spawn'
 
 export interface RunOptions {
@@ -88,11 +89,16 @@ function collect(limit: number, encoding: BufferEncoding, onText?: (text: string
  * Runs a program to its end, without a shell. Resolves whatever its exit code;
  * rejects only when it could not be started.
  */
-export function runProcess(
+export async function runProcess(
   file: string,
   args: string[],
   options: RunOptions = {},
 ): Promise<RunResult> {
+  if (options.cwd) await expectAnswer(options.cwd)
+  return run(file, args, options)
+}
+
+function run(file: string, args: string[], options: RunOptions): Promise<RunResult> {
   const { timeoutMs, maxOutputBytes = 16 * 1024 * 1024, input, signal, onOutput } = options
   const { encoding = 'utf8', graceMs = 0 } = options
   return new Promise((resolve, reject) => {

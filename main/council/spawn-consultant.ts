@@ -8,6 +8,7 @@ import { terminateTree } from '../agent/process/process-tree'
 import { awakeTimeout } from '../base/awake-timeout'
 import { endsWithApp, isAppEnding } from '../base/lifetime'
 import { afterOutput } from '../base/processes'
+import { expectAnswer } from '../base/silent-drive'
 import { spawn } from '../base/spawn'
 import { buildConsultantLaunch, type ConsultantCommand, installedConsultant } from './launch'
 import { ConsultantOutput } from './output'
@@ -66,10 +67,11 @@ export const defaultSpawnConsultant: SpawnConsultant = async (
   if (launch.shell && isOutOfCmdReach(cwd)) {
     return failed(t('errors.vell.folderOutOfCmdReach', { cwd }))
   }
-  // The round that follows one which the quit has ended.
-  if (isAppEnding()) return QUITTING
   let child: ChildProcess
   try {
+    await expectAnswer(cwd)
+    // The round that follows one which the quit has ended.
+    if (isAppEnding()) return QUITTING
     child = startChild(launch, cwd)
   } catch (error) {
     return failed(messageOf(error))

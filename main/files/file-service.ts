@@ -19,6 +19,7 @@ import {
   refusal,
   resolveInsideWorkspace,
 } from '../base/confinement'
+import { expectAnswer } from '../base/silent-drive'
 import { writeUserFile } from '../base/user-file'
 import { discardPatches } from '../git/discard-changes'
 import { watchGitHead } from '../git/head-watch'
@@ -90,19 +91,26 @@ export class FileService {
     this.isIgnored = ignoreRule(resolve(workspacePath) === resolve(homePath))
   }
 
-  getFileTree(maxDepth = DEFAULT_TREE_DEPTH): Promise<FileTreeNode> {
+  async getFileTree(maxDepth = DEFAULT_TREE_DEPTH): Promise<FileTreeNode> {
+    await expectAnswer(this.workspacePath)
     return buildTree(this.workspacePath, maxDepth, this.isIgnored)
   }
 
-  searchFiles(query: string, maxResults = NAME_SEARCH_LIMIT): Promise<FileSearchResult[]> {
+  async searchFiles(query: string, maxResults = NAME_SEARCH_LIMIT): Promise<FileSearchResult[]> {
+    await expectAnswer(this.workspacePath)
     return searchFiles(this.workspacePath, query, maxResults, this.isIgnored)
   }
 
-  searchContent(query: string, maxResults = CONTENT_SEARCH_LIMIT): Promise<FileSearchResult[]> {
+  async searchContent(
+    query: string,
+    maxResults = CONTENT_SEARCH_LIMIT,
+  ): Promise<FileSearchResult[]> {
+    await expectAnswer(this.workspacePath)
     return searchContent(this.workspacePath, query, maxResults, this.isIgnored)
   }
 
-  resolveInsideWorkspace(filePath: string, action: FileAction): Promise<string> {
+  async resolveInsideWorkspace(filePath: string, action: FileAction): Promise<string> {
+    await expectAnswer(this.workspacePath)
     return resolveInsideWorkspace(this.workspacePath, filePath, action)
   }
 

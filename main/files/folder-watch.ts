@@ -4,6 +4,7 @@ import { basename, dirname, join, relative, sep } from 'node:path'
 import type { FileChangeEvent } from '../../shared/types/files'
 import { endsWithApp } from '../base/lifetime'
 import { identify, watchFolder, whenReplaced } from '../base/replaced-path'
+import { untilAnswer } from '../base/silent-drive'
 import type { IgnoreRule } from './ignore-rules'
 
 // Watchers that follow every single file take seconds, and the main thread with them, for a
@@ -98,6 +99,7 @@ export function watchFolderTree(root: string, options: FolderWatchOptions): () =
   }
 
   const enterNow = async (path: string, level: number, isNew: boolean): Promise<void> => {
+    if (path === root) await untilAnswer(root)
     if (stopped || level > depth || folders.has(path)) return
     // The watch first: what appears during the listing is then seen by either.
     const folder: WatchedFolder = {

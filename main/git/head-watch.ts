@@ -3,6 +3,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { endsWithApp } from '../base/lifetime'
 import { watchFolder, whenReplaced } from '../base/replaced-path'
+import { untilAnswer } from '../base/silent-drive'
 import { gitValue } from './run-git'
 
 const GIT_HEAD_CHANGE_DEBOUNCE_MS = 300
@@ -81,6 +82,7 @@ export function watchGitHead(cwd: string, onChange: () => void): () => void {
 
   const start = async () => {
     isReplaced = false
+    await untilAnswer(cwd)
     // Outside a repository, or without git, there is nothing to watch.
     const answer = await gitValue(
       ['rev-parse', '--absolute-git-dir', '--git-common-dir'],

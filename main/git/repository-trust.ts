@@ -7,6 +7,7 @@ import { visibleName } from '../../shared/text/visible-text'
 import { isPathWithin } from '../base/confinement'
 import { exists } from '../base/exists'
 import { resolvedPath } from '../base/real-path'
+import { canEnter } from '../base/silent-drive'
 import { withoutCredentials } from '../base/without-credentials'
 import { workspaceTrustStore } from '../settings/workspace-trust'
 import { managedWorktreesDir } from '../workspaces/list/managed-worktrees'
@@ -65,6 +66,7 @@ export async function isRepositoryTrusted(cwd: string): Promise<boolean> {
   const isOurs = isPathWithin(folder, await resolvedPath(managedWorktreesDir()))
   const source = isOurs ? await commonDirOf(folder) : null
   const covers = async (trusted: string) => {
+    if ((await canEnter(trusted)) === undefined) return false
     const checkout = await checkoutOf(trusted)
     if (checkout === null) return false
     if (pathsEqual(checkout, folder)) return true

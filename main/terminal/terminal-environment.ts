@@ -3,6 +3,7 @@ import { access, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute } from 'node:path'
 import { childProcessEnv, loadVellDotenv } from '../agent/process/run-environment'
+import { expectAnswer } from '../base/silent-drive'
 import { forgetCallersRepository } from '../git/run-git'
 
 export const TERMINAL_TYPE = 'xterm-256color'
@@ -27,6 +28,7 @@ export async function getShell(): Promise<string> {
 }
 
 export async function getCwd(cwd: string | undefined): Promise<string> {
+  if (cwd) await expectAnswer(cwd)
   const stats = cwd ? await stat(cwd).catch(() => null) : null
   return cwd && stats?.isDirectory() ? cwd : homedir()
 }

@@ -14,6 +14,8 @@ import type {
 import { awaitVellAgentInstalled } from '../agent/install/shipped-release'
 import { agentExtensionPath } from '../agent/resources'
 import { VellRpcManager } from '../agent/run/process-manager'
+import { exists } from '../base/exists'
+import { expectAnswer } from '../base/silent-drive'
 import type { FileService } from '../files/file-service'
 import { withWorkspaceRepositories } from '../git/workspace-lock'
 import { workspaceTrustStore } from '../settings/workspace-trust'
@@ -121,6 +123,7 @@ export class WorkspaceManager {
 
   /** Answers the workspace that has the folder already, and then changes nothing. */
   async changeWorkspacePath(workspaceId: string, newPath: string): Promise<Workspace | null> {
+    await expectAnswer(newPath)
     const owner = await this.list.findLinked(newPath, workspaceId)
     const workspace = this.list.require(workspaceId)
     if (workspace.kind === 'worktree') {
@@ -193,9 +196,11 @@ export class WorkspaceManager {
     return {}
   }
 
-  activeWorkspacePathExists(): boolean {
+  async activeWorkspacePathExists(): Promise<boolean> {
     const active = this.getActiveWorkspace()
-    return active !== null && existsSync(active.path)
+    if (!active) return false
+    await expectAnswer(active.path)
+    return exists(active.path)
   }
 
   onActiveWorkspaceChanged(listener: (workspaceId: string | null) => void): void {

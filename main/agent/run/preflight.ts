@@ -2,6 +2,7 @@ import type { Translate } from '../../../shared/i18n'
 import type { VellStartOptions } from '../../../shared/types/agent'
 import { messageOf } from '../../../shared/values'
 import { isFolder } from '../../base/exists'
+import { expectAnswer } from '../../base/silent-drive'
 import { describeVellStartFailure, resolveStartCli } from '../find/cli'
 import { isOutOfCmdReach } from '../process/cmd-quoting'
 
@@ -17,6 +18,7 @@ export async function findStartObstacle({
     if (needsShell && isOutOfCmdReach(cwd)) {
       return (translate) => translate('errors.vell.folderOutOfCmdReach', { cwd })
     }
+    await expectAnswer(cwd)
     if (await isFolder(cwd)) return null
     return (translate) => translate('errors.vell.cwdMissing', { cwd })
   } catch (error) {

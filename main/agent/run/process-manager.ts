@@ -16,6 +16,7 @@ import type {
 import { isRecord, messageOf } from '../../../shared/values'
 import { appLog } from '../../base/app-log'
 import { awakeTimeout } from '../../base/awake-timeout'
+import { expectAnswer } from '../../base/silent-drive'
 import { getConfiguredEngineKind, resolveStartCli } from '../find/cli'
 import { expectChildren } from '../process/process-groups'
 import { FORCE_KILL_TIMEOUT_MS, terminateTree } from '../process/process-tree'
@@ -304,6 +305,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
     let child: ChildProcess
     try {
       const cli = await resolveStartCli(options)
+      if (options.cwd) await expectAnswer(options.cwd)
       if (!isWanted()) return 'aborted'
       child = spawnAgent(cli, options)
       this.runningEngine = cli.kind

@@ -2,6 +2,7 @@ import { filterCatalog } from '../../../shared/extensions/package-search'
 import { t } from '../../../shared/i18n'
 import { check, isString } from '../../base/arguments'
 import { handle } from '../../base/handle'
+import { expectAnswer } from '../../base/silent-drive'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'
 import { engineKindOf } from '../engine-kind'
 import { fetchPackageCatalog } from './catalog'
@@ -32,6 +33,7 @@ export function registerPackageHandlers({
 }): void {
   const here = async (): Promise<PackagePlace> => {
     const cwd = workspaceManager.getActiveWorkspace()?.path ?? process.cwd()
+    await expectAnswer(cwd)
     return { cwd, engine: await engineKindOf(workspaceManager.getActiveVellManager()) }
   }
 

@@ -6,6 +6,7 @@ import { findConfiguredEngineKind } from '../../agent/find/cli'
 import { check, isString } from '../../base/arguments'
 import { handle } from '../../base/handle'
 import { readOutsideFile } from '../../base/outside-file'
+import { expectAnswer } from '../../base/silent-drive'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'
 import { engineKindOf } from '../engine-kind'
 import { listMcpServers } from '../mcp-servers'
@@ -29,6 +30,7 @@ export function registerSkillsMcpHandlers({
 
   async function currentSkills(): Promise<SkillInfo[]> {
     const cwd = workspaceManager.getActiveWorkspace()?.path ?? process.cwd()
+    await expectAnswer(cwd)
     const reported = Promise.race([commands(), sleep(AGENT_PATIENCE_MS, [], { ref: false })])
     const found = await listSkills(cwd, await engineKindOf(workspaceManager.getActiveVellManager()))
     return mergeRpcSkills(found, await reported)

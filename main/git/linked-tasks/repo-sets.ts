@@ -11,6 +11,7 @@ import { isString } from '../../base/arguments'
 import { BackedUpFile, type Parsed } from '../../base/backed-up-file'
 import { getGuiDataPath } from '../../base/data-dir'
 import { inTurn } from '../../base/in-turn'
+import { expectAnswer } from '../../base/silent-drive'
 import { inspectGitRepository } from '../repository'
 import { gitValue, isMissingRepositoryError } from '../run-git'
 
@@ -19,6 +20,7 @@ const REPO_SETS_FILE_VERSION = 1
 
 /** The working tree that a folder belongs to. */
 export async function inspectRepoFolder(path: string): Promise<RepoFolder> {
+  await expectAnswer(path)
   if (!existsSync(path)) throw new Error(t('repoSets.errors.folderMissing', { path }))
   try {
     const topLevel = resolve(await gitValue(['rev-parse', '--show-toplevel'], path))

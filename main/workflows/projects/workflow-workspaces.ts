@@ -2,6 +2,7 @@ import { join, resolve } from 'node:path'
 import { baseName, pathGroupKey, pathsEqual } from '../../../shared/paths'
 import type { Workspace } from '../../../shared/types/workspace'
 import { resolvedPath } from '../../base/real-path'
+import { canEnter } from '../../base/silent-drive'
 import { sanitizePath } from '../../sessions/project-folders'
 import { discoverWorkflowProjects, type WorkflowProjectDiscovery } from './discovery'
 import { globalRunDir, localRunDir, workflowProjectsDir } from './folders'
@@ -18,10 +19,10 @@ export interface WorkflowWorkspace extends Registered {
 }
 
 /** Of two runs with one id, that in the earlier folder counts. */
-export const workflowRunDirs = ({ keys, path }: WorkflowWorkspace): string[] => [
-  ...keys.map(globalRunDir),
-  localRunDir(path),
-]
+export async function workflowRunDirs({ keys, path }: WorkflowWorkspace): Promise<string[]> {
+  const folders = keys.map(globalRunDir)
+  return (await canEnter(path)) ? [...folders, localRunDir(path)] : folders
+}
 
 export async function withRealPath({ id, name, path }: Registered): Promise<WorkflowWorkspace> {
   const cwds = [...new Set([resolve(path), await resolvedPath(path)])]

@@ -36,7 +36,7 @@ export async function readRunRecord(
   runId: string,
 ): Promise<Fields | null> {
   if (!RUN_ID_RE.test(runId)) return null
-  for (const folder of workflowRunDirs(workspace)) {
+  for (const folder of await workflowRunDirs(workspace)) {
     for (const path of [join(folder, `${runId}.json`), join(folder, `${runId}.json.bak`)]) {
       const record = (await statRunFile(path)) && (await readRunFile(path).catch(() => null))
       if (record) return record

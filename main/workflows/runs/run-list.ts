@@ -40,7 +40,8 @@ async function readRunFiles(folder: string): Promise<(RunSummary | null)[]> {
 }
 
 export async function readWorkspaceRuns(workspace: WorkflowWorkspace): Promise<WorkflowRun[]> {
-  const folders = await Promise.all(workflowRunDirs(workspace).map(readRunFiles))
+  const dirs = await workflowRunDirs(workspace)
+  const folders = await Promise.all(dirs.map(readRunFiles))
   const runs = new Map<string, WorkflowRun>()
   for (const summary of folders.flat()) {
     if (summary && !runs.has(summary.runId)) runs.set(summary.runId, projectRun(workspace, summary))

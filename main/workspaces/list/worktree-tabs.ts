@@ -10,6 +10,7 @@ import type {
 } from '../../../shared/types/workspace'
 import { appLog } from '../../base/app-log'
 import { inTurn } from '../../base/in-turn'
+import { expectAnswer } from '../../base/silent-drive'
 import { extractGitHubPullRequestUrl } from '../../git/github'
 import { failureDetail } from '../../git/linked-tasks/checkouts'
 import { resolvePullRequestHeadBranch } from '../../git/pull-requests'
@@ -72,6 +73,7 @@ export async function createWorktreeWorkspace(
 ): Promise<Workspace> {
   const source = list.find(options.sourceWorkspaceId ?? list.activeId)
   if (!source) throw new Error(t('errors.workspace.noSourceForNewTab'))
+  await expectAnswer(source.path)
   if (!existsSync(source.path)) {
     throw new Error(t('errors.workspace.sourceFolderMissing', { path: source.path }))
   }
@@ -161,8 +163,7 @@ async function findRelatedWorktree(
     )
   const [match] = matches
   if (!match || matches.length > 1) return null
-  const open = list.records.find(({ path }) => pathsEqual(physicalPath(path), match.path))
-  return open ?? adoptExistingWorktree(list, repoRoot, match, task)
+  return (await list.findLinked(match.path)) ?? adoptExistingWorktree(list, repoRoot, match, task)
 }
 
 async function adoptExistingWorktree(

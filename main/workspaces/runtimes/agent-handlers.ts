@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { t } from '../../../shared/i18n'
 import type { PromptOptions, VellStatus } from '../../../shared/types/agent'
 import { isRecord } from '../../../shared/values'
@@ -7,6 +6,7 @@ import { getAgentInstallInfo } from '../../agent/install/install-info'
 import type { VellRpcManager } from '../../agent/run/process-manager'
 import { check, isString } from '../../base/arguments'
 import { handle } from '../../base/handle'
+import { canEnter } from '../../base/silent-drive'
 import { loadAppSettings } from '../../settings/app-settings'
 import type { WorkspaceManager } from '../workspace-manager'
 import { applySettings, keepModel, validateStartOptions } from './start-options'
@@ -26,8 +26,8 @@ export const stoppedStatus = (): VellStatus => ({
 })
 
 /** The folder, or the home folder in place of one that is gone. */
-function folderOrHome(path: string | undefined): string {
-  if (path && existsSync(path)) return path
+async function folderOrHome(path: string | undefined): Promise<string> {
+  if (path && (await canEnter(path))) return path
   return process.env.HOME || process.env.USERPROFILE || process.cwd()
 }
 
@@ -76,8 +76,8 @@ export function registerVellHandlers({ workspaceManager, getActiveVell }: AgentH
     'vell:status',
     () => workspaceManager.getActiveVellManager()?.getStatus() ?? stoppedStatus(),
   )
-  handle('vell:agent-info', () =>
-    getAgentInstallInfo(folderOrHome(workspaceManager.getActiveWorkspace()?.path)),
+  handle('vell:agent-info', async () =>
+    getAgentInstallInfo(await folderOrHome(workspaceManager.getActiveWorkspace()?.path)),
   )
   handle('vell:detect-installations', async (options) => ({
     installations: await detectVellInstallations(isRecord(options) && options.force === true),

@@ -98,7 +98,12 @@ function Workspaces({ report: { workspaces } }: SectionProps) {
           <span className="mono small muted truncate" title={path}>
             {path}
           </span>
-          {!pathExists && <Toned tone="error">{t('diagnostics.workspacePathMissing')}</Toned>}
+          {pathExists === false && (
+            <Toned tone="error">{t('diagnostics.workspacePathMissing')}</Toned>
+          )}
+          {pathExists === null && (
+            <Toned tone="error">{t('diagnostics.workspacePathSilent')}</Toned>
+          )}
           {trusted && <Toned tone="success">{t('diagnostics.workspaceTrustedBadge')}</Toned>}
           <span className="muted">{processStatusLabel(vellStatus, t)}</span>
         </div>

@@ -51,8 +51,8 @@ let isAskedToEnd = false
 for (const signal of ['SIGINT', 'SIGTERM']) {
   process.on(signal, () => {
     isAskedToEnd = true
-    // Ctrl+C reaches the application from the terminal too, and a second SIGINT would kill it. On
-    // Windows every `kill` does.
+    // Ctrl+C reaches the application from the terminal too, and during its start a second SIGINT would
+    // kill it. On Windows every `kill` does.
     if (process.platform !== 'win32') child.kill('SIGTERM')
   })
 }

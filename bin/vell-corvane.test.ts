@@ -81,12 +81,15 @@ test('what is missing is said in turn: shell, application, folder', async () => 
 })
 
 test.each(['SIGINT', 'SIGTERM'] as const)(
-  '%s reaches the application as SIGTERM',
+  '%s reaches the application as SIGTERM each time, until it ends',
   async (signal) => {
-    installShell(`trap 'echo asked; trap - TERM; kill -TERM $$' TERM
+    installShell(`end() { trap - TERM; kill -TERM $$; }
+    trap 'echo asked; trap end TERM' TERM
     echo ready; while :; do sleep 0.05; done`)
     const { child, texts, ended } = launch()
     await expect.poll(() => texts.out).toContain('ready')
+    child.kill(signal)
+    await expect.poll(() => texts.out).toContain('asked')
     child.kill(signal)
     expect(await ended).toMatchObject({ code: 0, out: 'ready\nasked\n' })
   },

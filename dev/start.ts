@@ -21,11 +21,10 @@ if (folder && !statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
 }
 
 let running: ChildProcess | undefined
-let isEnding = false
 
+/** The application may ask about unsaved work and stay, so each signal is handed on. */
 function stop(signal?: NodeJS.Signals): void {
-  if (!running || isEnding) process.exit(0)
-  isEnding = true
+  if (!running) process.exit(0)
   // On Windows `kill` leaves no time for a quit, and the console tells the application itself.
   if (!signal || process.platform !== 'win32') running.kill()
 }
@@ -106,7 +105,7 @@ async function restart(): Promise<void> {
     old.kill()
     await exit
   }
-  if (!isEnding) start()
+  start()
 }
 
 if (isDev) {

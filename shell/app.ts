@@ -85,9 +85,13 @@ class Application
       browser.kill()
       this.lock?.release()
     })
-    // As in Electron, the same signal a second time ends the process at once.
+    // As in Electron, whose own listener takes the place of earlier ones and gives way to later ones.
+    // It hears each signal once: the next ends the process at once.
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-      process.once(signal, () => this.quit())
+      process.removeAllListeners(signal)
+      process.once(signal, () => {
+        if (process.listenerCount(signal) === 0) this.quit()
+      })
     }
     if (this.quitting) return
     const fail = (error: Error) => {

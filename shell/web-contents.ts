@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath, format } from 'node:url'
 import type { WebContents, WebPreferences } from 'electron'
 import { BLANK_PAGE, toAppUrl, toBrowserUrl } from './addresses'
@@ -18,6 +19,10 @@ import { Parcels } from './parcels'
 import { grantedPermissions } from './permissions'
 import { fetchableSchemes } from './protocol'
 import { sessionOf } from './session'
+
+/** After so long a page that answers nothing counts as hung. */
+const HANG_MS = 5000
+const LOOK_MS = 1000
 
 /** The content of a window: the application's page. */
 export class PageContents
@@ -148,8 +153,24 @@ export class PageContents
     const id = this.lastDialog
     return new Promise((resolve) => {
       this.dialogs.set(id, resolve)
+      void this.watchForHang(id)
       this.post({ type: 'dialog', id, kind, options })
     })
+  }
+
+  /** While someone waits for the page, it is told when that hangs, and when it no longer does. */
+  private async watchForHang(dialog: number): Promise<void> {
+    while (this.dialogs.has(dialog)) {
+      let isHung = false
+      const timer = setTimeout(() => {
+        isHung = true
+        this.emit('unresponsive')
+      }, HANG_MS)
+      await this.command('Runtime.evaluate', { expression: '0' }).catch(() => {})
+      clearTimeout(timer)
+      if (isHung) this.emit('responsive')
+      await sleep(LOOK_MS)
+    }
   }
 
   allowsNavigationTo(url: string): boolean {

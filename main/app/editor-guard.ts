@@ -20,6 +20,10 @@ export class EditorGuard {
     this.discardConfirmed = false
   }
 
+  get isAsking(): boolean {
+    return this.asking !== null
+  }
+
   needsPrompt(): boolean {
     return this.dirty && !this.discardConfirmed
   }

@@ -33,6 +33,7 @@ export function bringForward(window: BrowserWindow): void {
 export class MainWindow {
   private window: BrowserWindow | null = null
   private revivedAt = Number.NEGATIVE_INFINITY
+  isHung = false
 
   constructor(private readonly deps: MainWindowDeps) {}
 
@@ -119,7 +120,16 @@ export class MainWindow {
     const { editorGuard, previews } = this.deps
     const page = window.webContents
     // Not when a load starts: one that is cancelled leaves the edit where it is.
-    page.on('did-navigate', () => editorGuard.reset())
+    page.on('did-navigate', () => {
+      this.isHung = false
+      editorGuard.reset()
+    })
+    page.on('unresponsive', () => {
+      this.isHung = true
+    })
+    page.on('responsive', () => {
+      this.isHung = false
+    })
     page.on('render-process-gone', (_, { reason }) => {
       editorGuard.reset()
       // Closing the window may end the process first.

@@ -27,6 +27,16 @@ export class Quit {
         if (discard) app.quit()
       })
     })
+    const quitOnSignal = () => {
+      // A hung page may be unable to show the question, and the user asks again.
+      if (mainWindow.isHung && editorGuard.isAsking) editorGuard.confirmDiscard()
+      app.quit()
+    }
+    // The shell hears each signal once, and would be ended by the next. Its listener comes first.
+    void app.whenReady().then(() => {
+      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+        process.on(signal, quitOnSignal)
+    })
     app.on('will-quit', (event) => {
       if (this.isShutDown) {
         // Nothing asynchronous may follow.

@@ -204,6 +204,31 @@ test('a reload, a close and a quit with an unsaved edit ask first', async () => 
   expect(await ended).toEqual([0, null])
 })
 
+test('each Ctrl+C asks about an unsaved edit, until the page hangs', async () => {
+  const app = await openApp()
+  await app.page.evaluate(() => window.vellDesktop.ui.setEditorDirty(true, 'draft.md'))
+  for (let time = 0; time < 3; time++) {
+    app.process.kill('SIGINT')
+    await app.answer('Keep editing')
+  }
+  app.page
+    .evaluate(() => {
+      for (;;);
+    })
+    .catch(() => {})
+  const ended = once(app.process, 'exit')
+  await expect
+    .poll(
+      () => {
+        app.process.kill('SIGINT')
+        return app.process.exitCode
+      },
+      { interval: 1000 },
+    )
+    .toBe(0)
+  expect(await ended).toEqual([0, null])
+})
+
 test('a preview is alone with its file until its workspace is trusted', async () => {
   const requests: string[] = []
   let connections = 0

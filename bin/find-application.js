@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
+import { newestBuild } from './builds.js'
 import { canSandbox } from './sandbox.js'
 
 const SHELL_PROGRAMS = {
@@ -26,13 +27,17 @@ function findShellProgram(root) {
 export function findShell(root) {
   const program = findShellProgram(root)
   if (program) return canSandbox(program) ? [program] : [program, '--no-sandbox']
-  const standIn = join(root, 'dist', 'node_modules', 'electron', 'run.js')
+  const standIn = standInOf(newestBuild(root) ?? root)
   return existsSync(standIn) ? [process.execPath, standIn] : undefined
 }
 
-/** The packed application, or the checkout itself once its main process is built. */
+/** The stand-in for the shell that is built with an application. */
+export const standInOf = (application) =>
+  join(application, 'dist', 'node_modules', 'electron', 'run.js')
+
+/** The packed application, or the last build of a checkout. */
 export function findApplication(root, mainEntry) {
   const packed = ['app.asar', 'app', 'resources/app.asar', 'resources/app']
-  const found = packed.map((path) => join(root, path)).find(existsSync)
+  const found = packed.map((path) => join(root, path)).find(existsSync) ?? newestBuild(root)
   return found ?? (existsSync(join(root, mainEntry)) ? root : undefined)
 }

@@ -1,11 +1,11 @@
 #!/usr/bin/env node
-import { spawn } from 'node:child_process'
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { constants } from 'node:os'
 import { dirname, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findApplication, findShell } from './find-application.js'
 import { helpText } from './help.js'
+import { startApplication } from './start-application.js'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const manifest = JSON.parse(readFileSync(resolve(root, 'package.json'), 'utf8'))
@@ -57,8 +57,7 @@ for (const signal of ['SIGINT', 'SIGTERM']) {
   })
 }
 
-const [command, ...switches] = shell
-const child = spawn(command, [...switches, application], { env, stdio: 'inherit' })
+const child = startApplication(shell, application, { env, stdio: 'inherit' })
 child.on('error', (error) => fail(`Failed to start Vell-Corvane: ${error.message}`))
 
 child.on('exit', (code, signal) => {

@@ -95,6 +95,14 @@ test.each(['SIGINT', 'SIGTERM'] as const)(
   },
 )
 
+test('of several builds the last whole one is started', async () => {
+  for (const number of [2, 10, 11]) {
+    put(`dist/${number}/dist/node_modules/electron/run.js`, 'console.log(process.argv[2])')
+    if (number < 11) put(`dist/${number}/.sources`, '')
+  }
+  expect(await launch().ended).toMatchObject({ code: 0, out: `${root}/dist/10\n` })
+})
+
 test('Ctrl+C in a terminal leaves the application time for its quit', async () => {
   // Like the real shell, it handles each signal once.
   put(

@@ -1,12 +1,11 @@
-import { cp, mkdir, rm, symlink, writeFile } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { cp, mkdir, symlink, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { build, type InlineConfig, mergeConfig, type Plugin } from 'vite'
 import { buildAgent } from './agent/build'
 import { packAgentResources } from './agent/pack'
 import { CATALOGUE, CATALOGUES_CHUNK, lazyCatalogues } from './lazy-catalogues'
-import { BUILD_RECORD, PRACTICE_AGENT, ROOT } from './root'
+import { PRACTICE_AGENT, ROOT } from './root'
 import { speechRuntime } from './speech-runtime'
 
 /** Packages with a part that is not JavaScript stay where npm put them. */
@@ -132,31 +131,34 @@ async function buildPart(part: CodePart, dist: string): Promise<void> {
 }
 
 async function buildResources(appDir: string): Promise<void> {
+  const icons = join('resources', 'icons')
   await Promise.all([
+    cp(join(ROOT, icons), join(appDir, icons), { recursive: true }),
     packAgentResources(join(appDir, 'resources')),
     buildAgent(join(appDir, PRACTICE_AGENT)),
   ])
 }
 
+/** Makes the application in a folder that holds nothing else. */
 export async function buildApplication(
-  appDir = ROOT,
+  appDir: string,
   wanted: Part[] = [...(Object.keys(parts) as CodePart[]), 'resources'],
 ): Promise<void> {
   const dist = join(appDir, 'dist')
   await mkdir(dist, { recursive: true })
-  await rm(join(dist, BUILD_RECORD), { force: true })
+  await cp(join(ROOT, 'package.json'), join(appDir, 'package.json'))
   await Promise.all(
     wanted.map((part) => (part === 'resources' ? buildResources(appDir) : buildPart(part, dist))),
   )
 }
 
 /** Builds all but the page, which the dev server brings, and again on every change. */
-export async function watchApplication(onBuilt: () => void): Promise<void> {
+export async function watchApplication(appDir: string, onBuilt: () => void): Promise<void> {
   const watched = ['main', 'bridge'] as const
-  await buildApplication(ROOT, ['resources', 'shell', 'shell-page', 'shell-worker'])
+  await buildApplication(appDir, ['resources', 'shell', 'shell-page', 'shell-worker'])
   let missing: number = watched.length
   for (const part of watched) {
-    const outDir = join(ROOT, 'dist', folders[part])
+    const outDir = join(appDir, 'dist', folders[part])
     const watcher = await build(mergeConfig(parts[part], { build: { outDir, watch: {} } }))
     if (!('on' in watcher)) throw new Error('Nothing to watch')
     watcher.on('event', (event) => {
@@ -168,16 +170,8 @@ export async function watchApplication(onBuilt: () => void): Promise<void> {
   }
 }
 
-/** Builds into a folder of its own, so that nobody's later build disturbs what runs from it. */
-export async function buildSeparately(appDir: string): Promise<void> {
-  await rm(appDir, { recursive: true, force: true })
-  await mkdir(appDir, { recursive: true })
-  await cp(join(ROOT, 'package.json'), join(appDir, 'package.json'))
-  await cp(join(ROOT, 'resources'), join(appDir, 'resources'), { recursive: true })
-  await symlink(join(ROOT, 'node_modules'), join(appDir, 'node_modules'), 'junction')
+/** For a folder outside the checkout, whose packages the application needs. */
+export async function buildElsewhere(appDir: string): Promise<void> {
   await buildApplication(appDir)
-}
-
-if (process.argv[1] && resolve(process.argv[1]) === fileURLToPath(import.meta.url)) {
-  await buildApplication()
+  await symlink(join(ROOT, 'node_modules'), join(appDir, 'node_modules'), 'junction')
 }

@@ -1,16 +1,19 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
+import { newestBuild } from '../bin/builds.js'
+import { standInOf } from '../bin/find-application.js'
+import { startApplication } from '../bin/start-application.js'
 import type { AppSettings } from '../shared/types/settings'
 import { SITE_VARIABLE } from './practice-site/internet.js'
 import { PRACTICE_AGENT, PRACTICE_SWITCHES } from './root'
 
 export interface LaunchOptions {
-  /** The built application. */
+  /** The built application, or the checkout for its last build. */
   appDir: string
   /** Opened as a workspace. */
   folder?: string
@@ -68,43 +71,37 @@ async function applicationPage(browser: Browser): Promise<Page> {
 
 /** Starts the built application over Chromium with a way in for a test or a tool. */
 export async function launch(options: LaunchOptions): Promise<Launched> {
+  const appDir = newestBuild(options.appDir) ?? options.appDir
   const home = options.home ?? createHome()
   const dataDir = join(home, 'data')
   mkdirSync(dataDir, { recursive: true })
   rmSync(join(dataDir, 'browser', 'DevToolsActivePort'), { force: true })
   const settingsFile = join(dataDir, 'settings.json')
   if (!existsSync(settingsFile)) {
-    const vellExecutablePath = join(options.appDir, PRACTICE_AGENT)
+    const vellExecutablePath = join(appDir, PRACTICE_AGENT)
     const settings = { language: 'en', vellExecutablePath, ...options.settings }
     writeFileSync(settingsFile, JSON.stringify(settings))
   }
 
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env
-  const child = spawn(
-    process.execPath,
-    [
-      join(options.appDir, 'dist', 'node_modules', 'electron', 'run.js'),
-      ...(options.env?.[SITE_VARIABLE] ? PRACTICE_SWITCHES : []),
-      options.appDir,
-    ],
-    {
-      cwd: home,
-      // With the channel it ends when we do, however that happens.
-      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-      env: {
-        ...env,
-        HOME: home,
-        USERPROFILE: home,
-        XDG_CONFIG_HOME: join(home, '.config'),
-        VELL_DESKTOP_USER_DATA_DIR: dataDir,
-        VELL_DESKTOP_WORKSPACE: options.folder ?? '',
-        VELL_SHELL_DEBUG_PORT: '0',
-        // No process ends before its last look-up of a name, and a busy name server loses some.
-        RES_OPTIONS: 'timeout:1 attempts:1',
-        ...options.env,
-      },
+  const switches = options.env?.[SITE_VARIABLE] ? PRACTICE_SWITCHES : []
+  const child = startApplication([process.execPath, standInOf(appDir), ...switches], appDir, {
+    cwd: home,
+    // With the channel it ends when we do, however that happens.
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    env: {
+      ...env,
+      HOME: home,
+      USERPROFILE: home,
+      XDG_CONFIG_HOME: join(home, '.config'),
+      VELL_DESKTOP_USER_DATA_DIR: dataDir,
+      VELL_DESKTOP_WORKSPACE: options.folder ?? '',
+      VELL_SHELL_DEBUG_PORT: '0',
+      // No process ends before its last look-up of a name, and a busy name server loses some.
+      RES_OPTIONS: 'timeout:1 attempts:1',
+      ...options.env,
     },
-  )
+  })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) {
     stream?.setEncoding('utf8').on('data', (text: string) => {

@@ -7,9 +7,6 @@ export const ROOT = fileURLToPath(new URL('..', import.meta.url)).replace(/[\\/]
 /** npm runs its scripts in the checkout, but a path is meant from where it was typed. */
 export const typedPath = (path: string): string => resolve(process.env.INIT_CWD ?? '', path)
 
-/** In the folder of what was built: the state of the sources it was built from. */
-export const BUILD_RECORD = '.sources'
-
 /**
  * In a built application: the practice agent as one script. It is no module, and only below
  * `node_modules` does Node not take it for one of ours.

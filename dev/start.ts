@@ -1,8 +1,10 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { newestBuild } from '../bin/builds.js'
+import { standInOf } from '../bin/find-application.js'
 import { canSandbox } from '../bin/sandbox.js'
+import { startApplication } from '../bin/start-application.js'
 import { findChromium, NO_CHROMIUM } from '../shell/find-chromium.js'
 import { electronBinary, FETCH_AGAIN } from './electron-binary'
 import { buildIfChanged } from './fresh-build'
@@ -51,18 +53,24 @@ const watch = setInterval(() => {
 }, 300)
 watch.unref()
 
-const STAND_IN = join(ROOT, 'dist', 'node_modules', 'electron', 'run.js')
-
 const userEnv = withoutNpmAdditions(process.env)
 const electron = await electronBinary(args.includes(FETCH_AGAIN))
 if (!electron && !findChromium()) {
   console.error(NO_CHROMIUM)
   process.exit(1)
 }
-const [command, ...switches] = electron
+
+/** What is built anew at each change has a folder of its own too. */
+async function application(): Promise<string> {
+  if (isDev) return (await import('./new-build')).openBuild()
+  await buildIfChanged()
+  return newestBuild(ROOT)!
+}
+
+const appDir = await application()
+const shell = electron
   ? [electron, ...(canSandbox(electron) ? [] : ['--no-sandbox'])]
-  : [process.execPath, STAND_IN]
-if (!isDev) await buildIfChanged()
+  : [process.execPath, standInOf(appDir)]
 const UPDATES_AFTER_MS = 2 * 60_000
 
 async function practiceEnv(): Promise<Record<string, string>> {
@@ -86,7 +94,7 @@ const env = {
 }
 
 function start(): void {
-  running = spawn(command, [...switches, ...PRACTICE_SWITCHES, ROOT], {
+  running = startApplication([...shell, ...PRACTICE_SWITCHES], appDir, {
     env,
     // The channel closes with us, however we end, and the stand-in takes that as the end.
     stdio: electron ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc'],
@@ -112,7 +120,7 @@ if (isDev) {
   const { startDevServer } = await import('./dev-server')
   Object.assign(env, { VELL_DESKTOP_DEV_SERVER_URL: await startDevServer() })
   const { watchApplication } = await import('./build')
-  await watchApplication(() => void restart())
+  await watchApplication(appDir, () => void restart())
 } else start()
 console.log(electron ? 'Vell-Corvane runs in Electron.' : 'Vell-Corvane runs over Chromium.')
 if (screen.note) console.log(screen.note)

@@ -9,6 +9,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
+import { newestBuild } from '../../bin/builds.js'
 import { buildIfChanged } from '../fresh-build'
 import { createHome, launch } from '../launch'
 import { CATALOGUES_CHUNK } from '../lazy-catalogues'
@@ -21,7 +22,11 @@ const UNWATCHED_MS = 1500
 function createEmptyApplication(appDir: string): void {
   const dist = join(appDir, 'dist')
   mkdirSync(dist)
-  symlinkSync(join(ROOT, 'dist', 'node_modules'), join(dist, 'node_modules'), 'junction')
+  symlinkSync(
+    join(newestBuild(ROOT)!, 'dist', 'node_modules'),
+    join(dist, 'node_modules'),
+    'junction',
+  )
   writeFileSync(join(appDir, 'package.json'), '{ "type": "module", "main": "dist/main.js" }')
   writeFileSync(join(dist, 'index.html'), '<div id="root"><p>empty</p></div>')
   writeFileSync(
@@ -36,7 +41,7 @@ function createEmptyApplication(appDir: string): void {
 
 /** What the page waits for before it first draws, in megabytes. Texts are not code to compile. */
 function firstScript(): number {
-  const folder = join(ROOT, 'dist', 'ui')
+  const folder = join(newestBuild(ROOT)!, 'dist', 'ui')
   const html = readFileSync(join(folder, 'index.html'), 'utf8')
   const scripts = [...html.matchAll(/(?:src|href)="([^"]+\.js)"/g)]
     .map(([, path]) => path!)

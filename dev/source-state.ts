@@ -1,0 +1,33 @@
+import { createHash } from 'node:crypto'
+import { readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { ROOT } from './root'
+
+/** All that the built application is made of. */
+const SOURCES = [
+  'bridge',
+  'dev/agent',
+  'locales',
+  'main',
+  'resources/agent-extensions/src',
+  'resources/icons',
+  'shared',
+  'shell',
+  'ui',
+]
+const FILES = ['dev/build.ts', 'dev/speech-runtime.ts', 'package.json', 'package-lock.json']
+
+/** Differs after any change of them. */
+export function readSourceState(): string {
+  const inFolders = SOURCES.flatMap((folder) =>
+    readdirSync(join(ROOT, folder), { recursive: true, encoding: 'utf8' }).map((name) =>
+      join(folder, name),
+    ),
+  )
+  const hash = createHash('sha256')
+  for (const path of [...FILES, ...inFolders.sort()]) {
+    const { size, mtimeMs } = statSync(join(ROOT, path))
+    hash.update(`${path} ${size} ${mtimeMs}\n`)
+  }
+  return hash.digest('hex')
+}

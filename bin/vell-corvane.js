@@ -1,8 +1,8 @@
 #!/usr/bin/env node
 import { existsSync, readFileSync, statSync } from 'node:fs'
-import { constants } from 'node:os'
 import { dirname, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { ended } from './ended.js'
 import { findApplication, findShell } from './find-application.js'
 import { helpText } from './help.js'
 import { startApplication } from './start-application.js'
@@ -47,10 +47,8 @@ if (args[0] && !args[0].startsWith('-')) {
 }
 
 // Before the start: a signal right after it would end us alone and leave the application running.
-let isAskedToEnd = false
 for (const signal of ['SIGINT', 'SIGTERM']) {
   process.on(signal, () => {
-    isAskedToEnd = true
     // Ctrl+C reaches the application from the terminal too, and during its start a second SIGINT would
     // kill it. On Windows every `kill` does.
     if (process.platform !== 'win32') child.kill('SIGTERM')
@@ -60,8 +58,4 @@ for (const signal of ['SIGINT', 'SIGTERM']) {
 const child = startApplication(shell, application, { env, stdio: 'inherit' })
 child.on('error', (error) => fail(`Failed to start Vell-Corvane: ${error.message}`))
 
-child.on('exit', (code, signal) => {
-  // An end that somebody asked for is a success, a crash is not.
-  const crashed = signal !== null && !(isAskedToEnd && signal === 'SIGTERM')
-  process.exit(code ?? (crashed ? 128 + constants.signals[signal] : 0))
-})
+process.exit(await ended(child))

@@ -1,11 +1,11 @@
 import type { ChildProcess } from 'node:child_process'
-import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { newestBuild } from '../bin/builds.js'
+import { ended } from '../bin/ended.js'
 import { standInOf } from '../bin/find-application.js'
 import { startApplication } from '../bin/start-application.js'
 import type { AppSettings } from '../shared/types/settings'
@@ -23,6 +23,8 @@ export interface LaunchOptions {
   home?: string
   /** How long it runs before anybody looks: being watched from the first moment slows a start. */
   unwatchedMs?: number
+  /** A command that runs the rest of its arguments, in surroundings that it makes. */
+  through?: string[]
   /** Leaves the home folder to a later run. */
   keepHome?: boolean
 }
@@ -85,7 +87,8 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
 
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env
   const switches = options.env?.[SITE_VARIABLE] ? PRACTICE_SWITCHES : []
-  const child = startApplication([process.execPath, standInOf(appDir), ...switches], appDir, {
+  const shell = [...(options.through ?? []), process.execPath, standInOf(appDir), ...switches]
+  const child = startApplication(shell, appDir, {
     cwd: home,
     // With the channel it ends when we do, however that happens.
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
@@ -97,7 +100,7 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
       VELL_DESKTOP_USER_DATA_DIR: dataDir,
       VELL_DESKTOP_WORKSPACE: options.folder ?? '',
       VELL_SHELL_DEBUG_PORT: '0',
-      // No process ends before its last look-up of a name, and a busy name server loses some.
+      // A quit waits for the last look-up of a name, and a busy name server loses some.
       RES_OPTIONS: 'timeout:1 attempts:1',
       ...options.env,
     },
@@ -108,7 +111,7 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
       output += text
     })
   }
-  const exit = once(child, 'exit')
+  const exit = ended(child)
   let browser: Browser | undefined
   const end = async () => {
     child.kill()

@@ -15,7 +15,13 @@ const SOURCES = [
   'shell',
   'ui',
 ]
-const FILES = ['dev/build.ts', 'dev/speech-runtime.ts', 'package.json', 'package-lock.json']
+const FILES = [
+  'bin/file-threads.js',
+  'dev/build.ts',
+  'dev/speech-runtime.ts',
+  'package.json',
+  'package-lock.json',
+]
 
 /** Differs after any change of them. */
 export function readSourceState(): string {

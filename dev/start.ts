@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, statSync } from 'node:fs'
 import { newestBuild } from '../bin/builds.js'
+import { ended } from '../bin/ended.js'
 import { standInOf } from '../bin/find-application.js'
 import { canSandbox } from '../bin/sandbox.js'
 import { startApplication } from '../bin/start-application.js'
@@ -100,8 +101,8 @@ function start(): void {
     stdio: electron ? 'inherit' : ['inherit', 'inherit', 'inherit', 'ipc'],
   })
   const child = running
-  child.once('exit', (code) => {
-    if (child === running) process.exit(code ?? 1)
+  void ended(child).then((code) => {
+    if (child === running) process.exit(code)
   })
 }
 

@@ -17,7 +17,7 @@ export function announceQuit(dataDir: string): void {
     // The next start then finds a running instance, and has to be repeated.
     return
   }
-  // All is done then, but the system keeps the process until its last look-up of a name is answered.
+  // All is done then, but a drive out of reach may yet keep the process.
   process.once('exit', () => {
     app.releaseSingleInstanceLock()
     rmSync(path, { force: true })

@@ -1,5 +1,6 @@
 import { userInfo } from 'node:os'
 import { app, protocol } from 'electron'
+import { forgetFileThreads } from '../../bin/file-threads.js'
 import { VOICE_PROTOCOL_SCHEME } from '../../shared/settings/voice-models'
 import { getGuiDataPath } from '../base/data-dir'
 import { applyVoiceGpuSwitches, readVoiceDeviceSync } from '../voice/gpu-switches'
@@ -10,6 +11,7 @@ import { giveUp } from './give-up'
 // Only what must be settled before the shell is ready: it opens while the rest still loads. Switches
 // for its command line and schemes that the page may use belong here too; nothing that reads texts.
 
+forgetFileThreads(process.env)
 // Without one, sessions would end up in the folders that agents work in.
 if (!process.env.HOME && !process.env.USERPROFILE) process.env.HOME = userInfo().homedir
 app.setName('Vell-Corvane')

@@ -5,6 +5,7 @@ import { endAll } from '../base/lifetime'
 import type { EditorGuard } from './editor-guard'
 import { announceQuit } from './ending-instance'
 import type { MainWindow } from './main-window'
+import { callsAreAnswered, endAtOnce } from './open-calls'
 
 /** The quit in two passes: first whatever runs is ended, then the process. */
 export class Quit {
@@ -50,6 +51,7 @@ export class Quit {
 
   private async shutDown(): Promise<void> {
     await endAll()
+    if (!(await callsAreAnswered())) process.once('exit', endAtOnce)
     this.isShutDown = true
     setImmediate(() => app.quit())
   }

@@ -7,6 +7,9 @@ import { announceQuit } from './ending-instance'
 import type { MainWindow } from './main-window'
 import { callsAreAnswered, endAtOnce } from './open-calls'
 
+/** The terminal sends a signal for it, and the launcher another. */
+const ONE_CTRL_C_MS = 500
+
 /** The quit in two passes: first whatever runs is ended, then the process. */
 export class Quit {
   isQuitting = false
@@ -28,9 +31,12 @@ export class Quit {
         if (discard) app.quit()
       })
     })
+    let signalledAt = 0
     const quitOnSignal = () => {
-      // A hung page may be unable to show the question, and the user asks again.
-      if (mainWindow.isHung && editorGuard.isAsking) editorGuard.confirmDiscard()
+      const isRepeated = performance.now() - signalledAt > ONE_CTRL_C_MS
+      signalledAt = performance.now()
+      // A hung page may be unable to show the question, and the user insists.
+      if (isRepeated && mainWindow.isHung && editorGuard.isAsking) editorGuard.confirmDiscard()
       app.quit()
     }
     // The shell hears each signal once, and would be ended by the next. Its listener comes first.

@@ -1,8 +1,9 @@
 import { lstatSync, realpathSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { askOnce } from './ask-once'
 import { isMissing } from './exists'
-import { askOnce, canEnter } from './silent-drive'
+import { canEnter } from './silent-drive'
 
 /**
  * Where a path leads with its links resolved, also when its last parts don't exist yet. Null for a

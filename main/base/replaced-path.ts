@@ -1,7 +1,8 @@
 import { type FSWatcher, type Stats, watch } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { dirname, isAbsolute } from 'node:path'
-import { askOnce, untilAnswer } from './silent-drive'
+import { askOnce } from './ask-once'
+import { untilAnswer } from './silent-drive'
 
 const LOOK_MS = 2000
 

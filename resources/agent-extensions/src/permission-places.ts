@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { setImmediate as afterReading, setTimeout as sleep } from 'node:timers/promises'
+import { askOnce } from '../../../main/base/ask-once'
 import type { PermissionRule } from '../../../shared/types/permissions'
 import { slashes } from './permission-paths'
 import type { Subject } from './permission-subject'
@@ -12,27 +12,10 @@ const PLACED = /^([~.])(?=\/)((?:\/+[^*/]+(?=\/|$))*)(.*)$/s
 /** No system knows a longer path, but a repository's rule may hold one. */
 const MAX_CHARS = 4096
 
-/** A drive that is asleep or out of reach may never answer, and each question keeps a thread. */
-const PATIENCE_MS = 1000
-const asked = new Map<string, Promise<string>>()
-
-async function outOfPatience(path: string): Promise<string> {
-  await sleep(PATIENCE_MS, undefined, { ref: false })
-  // After a pause of ours the answer may be there, and is yet to be read.
-  return afterReading(path)
-}
+const askTarget = askOnce((path) => realpath(path).catch(() => path))
 
 /** With links resolved; what leads nowhere, or doesn't answer, stays as it is. */
-function whereItLeads(path: string): Promise<string> {
-  const known = asked.get(path)
-  if (known) return known
-  const answer = realpath(path)
-    .catch(() => path)
-    .finally(() => asked.delete(path))
-  const inTime = Promise.race([answer, outOfPatience(path)])
-  asked.set(path, inTime)
-  return inTime
-}
+const whereItLeads = async (path: string): Promise<string> => (await askTarget(path).inTime) ?? path
 
 /** Folders by their names and by where these lead, without repeating what is the same. */
 async function withTargets(folders: string[]): Promise<string[]> {

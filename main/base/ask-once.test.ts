@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { askOnce } from './silent-drive'
+import { askOnce } from './ask-once'
 
 test('a silent drive is asked once, waited for once, and holds up no other', async () => {
   const asked: string[] = []

@@ -13,7 +13,7 @@ const MAY_BE_LONG = /`{3}|~{3}|\][(:]/
 const MAX_NODES = 10_000
 const MAX_COLUMNS = 200
 /** The parser names the place in the text as it was repaired, which may be another. */
-const MAX_ATTEMPTS = 4
+const MAX_ATTEMPTS = 3
 
 /** Shown as it is written. */
 export const plainText = (value: string): Html => ({ type: 'html', value })
@@ -48,7 +48,8 @@ export function readAffordable<Result>(
       return { result: read(text.slice(0, length)), length }
     } catch (error) {
       if (!(error instanceof TooCostlyText)) throw error
-      length = paragraphBefore(text, Math.min(error.offset, length - 1))
+      const limit = attempt === 0 ? length - 1 : length / 2
+      length = paragraphBefore(text, Math.min(error.offset, limit))
     }
   }
   return { result: text ? undefined : read(text), length: 0 }

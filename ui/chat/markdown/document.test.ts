@@ -89,6 +89,9 @@ test.each([
   ['a wide table', `${'| a '.repeat(2000)}|\n${'| - '.repeat(2000)}|\n`],
   ['a line without end', 'word '.repeat(20_000)],
   ['a long list', '- item\n'.repeat(10_000)],
+  ['footnotes in a footnote', `[^a]: x\n${'    [^a]: y\n'.repeat(1900)}`],
+  ['quotes in a list', '- > a\n'.repeat(9000)],
+  ['short words behind a bracket', `[ ${'h '.repeat(24_000)}`],
 ])('%s show as they are written, after what can be read', (_, costly) => {
   const text = `*Before*\n\n${costly}\n\nAfter`
   let grown: MarkdownDocument | undefined
@@ -101,10 +104,30 @@ test.each([
   expect(withoutPlaces(grown?.blocks)).toBe(withoutPlaces(whole.blocks))
 })
 
-test('a long text of ordinary paragraphs is read to its end', () => {
-  const { blocks, plainFrom } = parseDocument(
-    `${'word '.repeat(50)}\n\n**Title**\n\n`.repeat(400),
-    false,
-  )
-  expect([blocks.length, plainFrom]).toEqual([800, undefined])
+const CHAPTER = `# Chapter
+
+${'Some *words* of an ordinary length, with [a link](https://example.com) and `code`. '.repeat(4)}
+
+- one
+- two
+  - more of it
+
+| a | b |
+| - | - |
+| 1 | 2 |
+
+\`\`\`js
+const a = 1
+\`\`\`
+
+> A quote
+
+`
+
+test.each([
+  ['a guide of 200 KB', CHAPTER.repeat(400)],
+  ['one with links by name', `${CHAPTER.repeat(200)}See [here].\n\n[here]: https://example.com\n`],
+  ['a log of 5 MB', `Log:\n\`\`\`\n${'12:00:00 all is well\n'.repeat(250_000)}\`\`\`\n\nEnd`],
+])('%s is read to its end', (_, text) => {
+  expect(parseDocument(text, false).plainFrom).toBeUndefined()
 })

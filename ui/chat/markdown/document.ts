@@ -1,24 +1,13 @@
-import type { Root, RootContent } from 'mdast'
-import { EXIT, visitParents } from 'unist-util-visit-parents'
-import { isTooLarge, plainPieces, plainText, readAffordable } from './costly-text'
-import { type ParsedMarkdown, parseWithMath } from './normalize-math'
-import { readOpenCode } from './open-code'
-import { endOf, lineStart, startOf } from './parse'
-import { placeMath } from './place-math'
+import { endPlain, type MarkdownDocument, readOn } from './document-part'
+import { stepsTaken } from './parser-bounds'
 
-const DANGLING_LATEX_OPENER = /\\[([]\s*$/
+export type { MarkdownDocument }
 
-/** A parsed text, its blocks ready to be drawn one by one. */
-export interface MarkdownDocument {
-  content: string
-  singleDollarMath: boolean
-  blocks: RootContent[][]
-  /** So many blocks, made from so much text, stay as they are whatever is added at the end. */
-  settledBlocks: number
-  settledLength: number
-  /** From this block on the text shows as it is written, since reading it takes too long. */
-  plainFrom?: number
-}
+/** A long text is read part by part: the parser looks back through all that it has read before. */
+const PART_LENGTH = 4000
+const MAX_STEPS_AT_ONCE = 80_000_000
+/** Links and footnotes anywhere in the text may refer to these, so it is then read whole. */
+const MAY_BE_DEFINITION = /^[ >]*\[[^\]\n]+\]:/m
 
 /**
  * Parses a text anew or, when it continues the text of `previous`, from its last blocks on. Settled
@@ -29,100 +18,29 @@ export function parseDocument(
   singleDollarMath: boolean,
   previous?: MarkdownDocument,
 ): MarkdownDocument {
+  const before = stepsTaken()
   const continues =
     previous?.singleDollarMath === singleDollarMath &&
     content.startsWith(previous.content.slice(0, previous.settledLength))
-  const from = continues ? previous.settledLength : 0
-  const settled = continues ? previous.blocks.slice(0, previous.settledBlocks) : []
-
-  const document = { content, singleDollarMath }
-  const rest = content.slice(from)
-  const endPlain = (
-    before: RootContent[][],
-    length: number,
-    plainFrom = before.length,
-  ): MarkdownDocument => {
-    const pieces = plainPieces(content.slice(length), before.length > plainFrom)
-    const blocks = [...before, ...pieces.map((piece) => [piece])]
-    return {
-      ...document,
-      blocks,
-      settledBlocks: blocks.length - 1,
-      settledLength: content.length - pieces.at(-1)!.value.length,
-      plainFrom,
+  let document = continues ? previous : undefined
+  let readsWhole =
+    document?.plainFrom !== undefined ||
+    MAY_BE_DEFINITION.test(content.slice(document?.settledLength))
+  for (;;) {
+    const { settledLength = 0, content: read = '' } = document ?? {}
+    const end = settledLength + Math.max(PART_LENGTH, 4 * (read.length - settledLength))
+    const lineEnd = readsWhole ? 0 : content.indexOf('\n', end) + 1
+    const part = content.slice(0, lineEnd || undefined)
+    const next = readOn(part, singleDollarMath, document)
+    const steps = stepsTaken() - before
+    if (next.plainFrom !== undefined && part !== content && steps < MAX_STEPS_AT_ONCE) {
+      // What looks costly may be half a formula.
+      readsWhole = true
+      continue
     }
-  }
-  if (continues && previous.plainFrom !== undefined) {
-    return endPlain(settled, from, previous.plainFrom)
-  }
-
-  const code = readOpenCode(rest)
-  if (code) {
-    const blocks = [...settled, [code]]
-    return { ...document, blocks, settledBlocks: settled.length, settledLength: from }
-  }
-
-  const { result: parsed, length } = readAffordable(rest, (affordable) =>
-    parseWithMath(affordable, singleDollarMath),
-  )
-  if (!parsed) return endPlain(settled, from)
-  const { tree, text, toSource } = parsed
-  if (hasDefinitions(tree)) {
-    // Links and footnotes anywhere in the text may refer to them.
-    if (from > 0) return parseDocument(content, singleDollarMath)
-    placeMath(tree, text)
-    if (length < rest.length) return endPlain([tree.children], length)
-    return { ...document, blocks: [tree.children], settledBlocks: 0, settledLength: 0 }
-  }
-
-  const cut = lastSettledCut(parsed)
-  placeMath(tree, text)
-  const cutAt = cut && toSource(lineStart(text, startOf(tree.children[cut]!)))
-  const asWritten = (block: RootContent) =>
-    plainText(rest.slice(toSource(startOf(block)), toSource(endOf(block))))
-  const blocks = [
-    ...settled,
-    ...tree.children.map((block) => [isTooLarge(block) ? asWritten(block) : block]),
-  ]
-  if (length < rest.length) return endPlain(blocks, from + length)
-  return {
-    ...document,
-    blocks,
-    settledBlocks: settled.length + cut,
-    settledLength: from + cutAt,
+    document = next
+    const { length } = document.content
+    if (length === content.length) return { ...document, steps }
+    if (steps > MAX_STEPS_AT_ONCE) return { ...endPlain(content, document, length), steps }
   }
 }
-
-function hasDefinitions(tree: Root): boolean {
-  let found = false
-  visitParents(tree, ['definition', 'footnoteDefinition'], () => {
-    found = true
-    return EXIT
-  })
-  return found
-}
-
-/** How many of the first blocks no later text can change. */
-function lastSettledCut({ tree, text, toSource, openFence }: ParsedMarkdown): number {
-  for (let index = tree.children.length - 1; index > 0; index--) {
-    const before = tree.children[index - 1]!
-    const start = lineStart(text, startOf(tree.children[index]!))
-    const isFirstLineWhole = text.includes('\n', start)
-    const gap = text.slice(endOf(before), start)
-    const isAfterBlankLine = gap.indexOf('\n') !== gap.lastIndexOf('\n')
-    if (
-      isFirstLineWhole &&
-      isAfterBlankLine &&
-      toSource(start) <= openFence &&
-      !isIndentedCode(before, text) &&
-      !DANGLING_LATEX_OPENER.test(text.slice(startOf(before), endOf(before)))
-    ) {
-      return index
-    }
-  }
-  return 0
-}
-
-/** The parser reads some blocks differently right after one. */
-const isIndentedCode = (node: RootContent, text: string) =>
-  node.type === 'code' && !'`~'.includes(text.charAt(startOf(node)))

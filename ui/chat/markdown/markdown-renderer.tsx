@@ -1,16 +1,12 @@
 import './markdown.css'
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { useContextMenu } from '../../controls/context-menu'
 import { ErrorBoundary } from '../../controls/error-boundary'
 import { boundAccents } from '../../model/messages/bounded-accents'
-import { settingOf } from '../../store/settings/setting'
-import { sharedSelector } from '../../store/shared-selector'
 import { inParts } from '../rows/in-parts'
-import { type MarkdownDocument, parseDocument } from './document'
 import { MarkdownMenu } from './elements'
 import { MarkdownPart } from './markdown-part'
-
-const useSingleDollarMath = sharedSelector((state) => settingOf(state, 'singleDollarMath'))
+import { useDocument } from './use-document'
 
 export function MarkdownRenderer({
   content: text,
@@ -39,9 +35,7 @@ const BLOCKS_A_PART = 16
 const PARTS_AT_ONCE = 4
 
 function MarkdownText({ content, isGrowing }: { content: string; isGrowing: boolean }) {
-  const singleDollarMath = useSingleDollarMath()
-  const [read] = useState(createReader)
-  const { blocks } = read(content, singleDollarMath)
+  const { blocks } = useDocument(content, isGrowing)
   return inParts(blocks, BLOCKS_A_PART).map((part, index, { length }) => (
     <MarkdownPart
       // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added at the end
@@ -51,19 +45,4 @@ function MarkdownText({ content, isGrowing }: { content: string; isGrowing: bool
       isGrowing={isGrowing}
     />
   ))
-}
-
-/** What streamed comes back at once as a message, in a view of its own. */
-let lastParsed: MarkdownDocument | undefined
-
-/** Remembers the last text, which the next one most often continues. */
-function createReader() {
-  let last: MarkdownDocument | undefined
-  return (content: string, singleDollarMath: boolean) => {
-    if (last?.content !== content || last.singleDollarMath !== singleDollarMath) {
-      last = parseDocument(content, singleDollarMath, last ?? lastParsed)
-      lastParsed = last
-    }
-    return last
-  }
 }

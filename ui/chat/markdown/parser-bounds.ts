@@ -1,14 +1,17 @@
-import type { Code, Construct, Extension, State, TokenizeContext } from 'micromark-util-types'
+import type { Construct, Effects, Extension, TokenizeContext } from 'micromark-util-types'
 
-/** Each of these lets the parser look at all the others of its paragraph again. */
-const MAX_MARKS_A_PARAGRAPH = 4000
-/** After these it may look for their end through all the rest. */
-const SEARCHING_MARKS = '<`$'
-const SEARCHING_WEIGHT = 8
 export const MAX_PARAGRAPH_LENGTH = 50_000
-/** Lists and quotes in each other don't begin further to the right. */
-const MAX_CONTAINER_COLUMN = 120
-const MAX_BLOCKS = 2000
+
+/**
+ * What a text may cost the parser, about half a second. A count, so that it ends at the same place on
+ * every machine. All blocks are read before what stands in them, so each has a bound of its own.
+ */
+const MAX_STEPS = { blocks: 50_000_000, words: 50_000_000 }
+/** In steps of a look at one earlier event. */
+const TRY_STEPS = { blocks: 2000, words: 500 }
+const CHARACTER_STEPS = 10
+const COPY_STEPS = 3
+const START_STEPS = 15_000
 
 /** Says where a text begins that would hold the page if it were read. */
 export class TooCostlyText extends Error {
@@ -17,58 +20,114 @@ export class TooCostlyText extends Error {
   }
 }
 
-const marksSeen = new WeakMap<TokenizeContext, number>()
-const blocksSeen = new WeakMap<TokenizeContext['parser'], number>()
+type Parser = TokenizeContext['parser']
+type Kind = keyof typeof MAX_STEPS
 
-/** Takes nothing, it only looks at the place that the parser has reached. */
-const lookingAt = (look: (context: TokenizeContext, code: Code) => void): Construct => ({
-  partial: true,
-  tokenize(_, __, goOn): State {
-    return (code) => {
-      look(this, code)
-      return goOn(code)
-    }
-  },
-})
+const FIELDS = {
+  document: 'blocks',
+  flowInitial: 'blocks',
+  flow: 'blocks',
+  contentInitial: 'words',
+  string: 'words',
+  text: 'words',
+} as const satisfies Record<string, Kind>
 
-/** Where a run of the same sign goes on, the parser must not begin another code or formula. */
-const runStart = (construct: Construct, sign: string): Construct => ({
-  ...construct,
-  previous: (code) => code !== sign.charCodeAt(0),
-})
+let taken = 0
+/** How many steps all texts together have taken so far. */
+export const stepsTaken = () => taken
 
-const mark = lookingAt((context, code) => {
-  const weight = SEARCHING_MARKS.includes(String.fromCharCode(code ?? 0)) ? SEARCHING_WEIGHT : 1
-  const marks = (marksSeen.get(context) ?? 0) + weight
-  marksSeen.set(context, marks)
-  const { offset } = context.now()
-  // A paragraph that begins with a mark has no event yet.
-  const start = context.events[0]?.[1].start.offset ?? offset
-  if (marks > MAX_MARKS_A_PARAGRAPH || offset - start > MAX_PARAGRAPH_LENGTH) {
-    throw new TooCostlyText(start)
+/** Makes all that a parser may try count its steps. */
+function countSteps({ constructs, lazy }: Parser): void {
+  taken += START_STEPS
+  const steps = { blocks: 0, words: 0 }
+  const add = (context: TokenizeContext, kind: Kind, count: number) => {
+    steps[kind] += count
+    taken += count
+    if (steps[kind] > MAX_STEPS[kind]) throw new TooCostlyText(context.now().offset)
   }
-})
 
-const container = lookingAt((context) => {
-  const { column, offset } = context.now()
-  if (column > MAX_CONTAINER_COLUMN) throw new TooCostlyText(offset)
-})
+  const counted = new WeakSet<Effects>()
+  const countCharacters = (context: TokenizeContext, kind: Kind, effects: Effects) => {
+    if (counted.has(effects)) return
+    counted.add(effects)
+    const { consume } = effects
+    effects.consume = (code) => {
+      add(context, kind, CHARACTER_STEPS)
+      consume(code)
+    }
+  }
 
-const block = lookingAt((context) => {
-  const blocks = (blocksSeen.get(context.parser) ?? 0) + 1
-  blocksSeen.set(context.parser, blocks)
-  if (blocks > MAX_BLOCKS) throw new TooCostlyText(context.now().offset)
-})
+  let line = 0
+  let depth = 0
+  const counting = (construct: Construct, kind: Kind): Construct => {
+    const { tokenize, continuation, exit, resolveTo } = construct
+    return {
+      ...construct,
+      tokenize(effects, ok, nok) {
+        countCharacters(this, kind, effects)
+        // It may look for its beginning.
+        const looksBack = kind === 'words' || lazy[this.now().line]
+        add(this, kind, TRY_STEPS[kind] + (looksBack ? this.events.length : 0))
+        return tokenize.call(this, effects, ok, nok)
+      },
+      ...(continuation && {
+        continuation: {
+          ...continuation,
+          tokenize(effects, ok, nok) {
+            const at = this.now().line
+            depth = at === line ? depth + 1 : 1
+            line = at
+            add(this, kind, TRY_STEPS[kind] + depth)
+            return (continuation as Construct).tokenize.call(this, effects, ok, nok)
+          },
+        } satisfies Construct,
+      }),
+      // The end of a container is put in among the events before it, and so is the start of a heading.
+      ...(exit && {
+        exit(effects) {
+          add(this, kind, COPY_STEPS * this.events.length)
+          exit.call(this, effects)
+        },
+      }),
+      ...(resolveTo && {
+        resolveTo(events, context) {
+          add(context, kind, COPY_STEPS * events.length)
+          return resolveTo(events, context)
+        },
+      }),
+    }
+  }
 
-const at = (characters: string, construct: Construct) =>
-  Object.fromEntries([...characters].map((character) => [character.charCodeAt(0), construct]))
+  const known = new Map<Construct, Construct>()
+  for (const [field, kind] of Object.entries(FIELDS)) {
+    const lists = constructs[field as keyof typeof FIELDS] as Record<string, Construct[]>
+    for (const code in lists) {
+      lists[code] = lists[code]!.map((construct) => {
+        if (!known.has(construct)) known.set(construct, counting(construct, kind))
+        return known.get(construct)!
+      })
+    }
+  }
+}
+
+const bounded = new WeakSet<Parser>()
+
+/** The parser makes its lists of constructs anew for each text, and tries this one before any other. */
+const first: Construct = {
+  partial: true,
+  tokenize(effects, ok, nok) {
+    if (bounded.has(this.parser)) return nok
+    bounded.add(this.parser)
+    countSteps(this.parser)
+    return effects.attempt(this.parser.constructs.document, ok, nok)
+  },
+}
+
+const CONTAINER_STARTS = '>[-+*0123456789'
 
 export const parserBounds: Extension = {
-  text: {
-    ...at('*_~[]!<&\\', mark),
-    ...at('`', runStart(mark, '`')),
-    ...at('$', runStart(mark, '$')),
+  document: {
+    ...Object.fromEntries([...CONTAINER_STARTS].map((sign) => [sign.charCodeAt(0), first])),
+    null: first,
   },
-  document: at('>-+*0123456789', container),
-  flow: { null: block },
 }

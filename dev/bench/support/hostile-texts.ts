@@ -50,5 +50,8 @@ export const HOSTILE_TEXTS: Record<string, string> = {
   'code of 20,000 lines': `\`\`\`ts\n${levels(20_000, (n) => `const value${n} = compute(${n})\n`)}\`\`\``,
   'a list of 10,000 items': levels(10_000, (n) => `- item ${n}\n`),
   'a list 300 deep': levels(300, (n) => `${'  '.repeat(n)}- item\n`),
+  'footnotes in a footnote': `[^a]: x\n${'    [^a]: y\n'.repeat(1900)}`,
+  'quotes of nothing': '>\n\n'.repeat(7000),
+  'short words behind a bracket': `[ ${'h '.repeat(24_000)}`,
   footnotes: levels(2000, (n) => `a[^${n}] `) + levels(2000, (n) => `\n\n[^${n}]: b`),
 }

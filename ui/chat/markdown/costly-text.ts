@@ -2,9 +2,7 @@ import type { Html, Nodes, RootContent } from 'mdast'
 import { textPieces } from '../../controls/text-pieces'
 import { MAX_PARAGRAPH_LENGTH, TooCostlyText } from './parser-bounds'
 
-/** More cells or lines take the parser longer than a reader waits. */
-const MAX_PIPES = 10_000
-const MAX_LINES = 30_000
+/** The parser reads all cells of a row before it could tell. */
 const WIDE_ROW = /(?:\|[^|\n]*){400}/
 const LONG_LINE = new RegExp(`^.{${MAX_PARAGRAPH_LENGTH}}`, 'm')
 /** Code may have lines of any length, and so may an address that holds a whole picture. */
@@ -12,6 +10,7 @@ const MAY_BE_LONG = /`{3}|~{3}|\][(:]/
 /** More elements in one block hold the page while it lays them out. */
 const MAX_NODES = 10_000
 const MAX_COLUMNS = 200
+const MAX_DEPTH = 200
 /** The parser names the place in the text as it was repaired, which may be another. */
 const MAX_ATTEMPTS = 3
 
@@ -36,12 +35,7 @@ export function readAffordable<Result>(
   read: (text: string) => Result,
 ): { result: Result | undefined; length: number } {
   const wideRow = text.search(WIDE_ROW)
-  let length = Math.min(
-    longLine(text),
-    wideRow < 0 ? text.length : wideRow,
-    placeOf('|', MAX_PIPES, text),
-    placeOf('\n', MAX_LINES, text),
-  )
+  let length = Math.min(longLine(text), wideRow < 0 ? text.length : wideRow)
   if (length < text.length) length = paragraphBefore(text, length)
   for (let attempt = 0; attempt < MAX_ATTEMPTS && length > 0; attempt++) {
     try {
@@ -66,25 +60,17 @@ function paragraphBefore(text: string, offset: number): number {
   return blankLine < 0 ? 0 : Math.min(blankLine + 2, offset)
 }
 
-function placeOf(sign: string, count: number, text: string): number {
-  let at = -1
-  for (let found = 0; found < count; found++) {
-    at = text.indexOf(sign, at + 1)
-    if (at < 0) return text.length
-  }
-  return at
-}
-
 export function isTooLarge(block: RootContent): boolean {
   let nodes = 0
-  const visit = (node: Nodes): boolean => {
+  const visit = (node: Nodes, depth: number): boolean => {
     if (!('children' in node)) return false
     nodes += node.children.length
     return (
       nodes > MAX_NODES ||
+      depth > MAX_DEPTH ||
       (node.type === 'tableRow' && node.children.length > MAX_COLUMNS) ||
-      node.children.some(visit)
+      node.children.some((child) => visit(child, depth + 1))
     )
   }
-  return visit(block)
+  return visit(block, 1)
 }

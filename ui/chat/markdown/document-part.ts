@@ -76,22 +76,16 @@ export function readOn(
   )
   if (!parsed) return plainAfter(settled, from)
   const { tree, text, toSource } = parsed
-  if (hasDefinitions(tree)) {
-    if (from > 0) return readOn(content, singleDollarMath)
-    placeMath(tree, text)
-    if (length < rest.length) return plainAfter([tree.children], length)
-    return { ...document, blocks: [tree.children], settledBlocks: 0, settledLength: 0 }
-  }
+  const refersAcross = hasDefinitions(tree)
+  if (refersAcross && from > 0) return readOn(content, singleDollarMath)
 
-  const cut = lastSettledCut(parsed)
+  const cut = refersAcross ? 0 : lastSettledCut(parsed)
   placeMath(tree, text)
   const cutAt = cut && toSource(lineStart(text, startOf(tree.children[cut]!)))
   const asWritten = (block: RootContent) =>
     plainText(rest.slice(toSource(startOf(block)), toSource(endOf(block))))
-  const blocks = [
-    ...settled,
-    ...tree.children.map((block) => [isTooLarge(block) ? asWritten(block) : block]),
-  ]
+  const drawable = tree.children.map((block) => (isTooLarge(block) ? asWritten(block) : block))
+  const blocks = [...settled, ...(refersAcross ? [drawable] : drawable.map((block) => [block]))]
   if (length < rest.length) return plainAfter(blocks, from + length)
   return {
     ...document,

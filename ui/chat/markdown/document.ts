@@ -5,7 +5,7 @@ export type { MarkdownDocument }
 
 /** A long text is read part by part: the parser looks back through all that it has read before. */
 const PART_LENGTH = 4000
-const MAX_STEPS_AT_ONCE = 80_000_000
+const MAX_STEPS_AT_ONCE = 100_000_000
 /** Links and footnotes anywhere in the text may refer to these, so it is then read whole. */
 const MAY_BE_DEFINITION = /^[ >]*\[[^\]\n]+\]:/m
 

@@ -1,4 +1,4 @@
-import type { Construct, Effects, Extension, TokenizeContext } from 'micromark-util-types'
+import type { Code, Construct, Effects, Extension, TokenizeContext } from 'micromark-util-types'
 
 export const MAX_PARAGRAPH_LENGTH = 50_000
 
@@ -10,6 +10,9 @@ const MAX_STEPS = { blocks: 50_000_000, words: 50_000_000 }
 /** In steps of a look at one earlier event. */
 const TRY_STEPS = { blocks: 2000, words: 500 }
 const CHARACTER_STEPS = 10
+/** Each is a piece of its own, which the parser joins to the others. */
+const LINE_STEPS = 300
+const CELL_STEPS = 1000
 const COPY_STEPS = 3
 const START_STEPS = 15_000
 
@@ -19,6 +22,10 @@ export class TooCostlyText extends Error {
     super('This text is too costly to read')
   }
 }
+
+const PIPE = 124
+/** In the parser's own codes, in which a blank is -1 and a tab -2. */
+const isLineEnd = (code: Code) => code !== null && code < -2
 
 type Parser = TokenizeContext['parser']
 type Kind = keyof typeof MAX_STEPS
@@ -52,7 +59,8 @@ function countSteps({ constructs, lazy }: Parser): void {
     counted.add(effects)
     const { consume } = effects
     effects.consume = (code) => {
-      add(context, kind, CHARACTER_STEPS)
+      const isCell = kind === 'blocks' && code === PIPE
+      add(context, kind, isCell ? CELL_STEPS : isLineEnd(code) ? LINE_STEPS : CHARACTER_STEPS)
       consume(code)
     }
   }

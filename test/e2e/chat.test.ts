@@ -89,16 +89,39 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     `<svg><image href="data:image/svg+xml;base64,${btoa(costly)}"/></svg>`,
     `<svg><image href="data:image/svg+xml;base64,${btoa(`\xff\xfe${costly.replace(/./g, '$&\0')}`)}"/></svg>`,
   ]
+  const drawing = (shapes: string) => `<svg xmlns="http://www.w3.org/2000/svg">${shapes}</svg>`
+  const line = 'd="M0 9H900V99H0V199H900V299H0"'
+  // A path of hundreds of thousands of dashes, and what is blurred again and again.
+  const costlyToStroke = [
+    `<path ${line} stroke-dasharray=".01"/>`,
+    `<style>path{stroke-dasharr\\61y:.01!important}</style><path ${line} stroke-dasharray="9"/>`,
+    '<g stroke-dasharray=".01 0.01mm"><circle r="9000" stroke-dasharray="9"/></g>',
+    `<defs><path id="p" ${line}/></defs><use href="#p" style="stroke-dasharray: .01"/>`,
+    `<style>svg{--d:.01}</style><path ${line} style="stroke-dasharray: var(--d)"/>`,
+    '<rect width="9" height="9" pathLength="400000" stroke-dasharray="1"/>',
+    `<path ${line}><set attributeName="stroke-dasharray" to=".01"/></path>`,
+    '<g transform="scale(1e5)"><path d="M0 0H9" vector-effect="non-scaling-stroke" stroke-dasharray="1"/></g>',
+    '<rect style="filter: blur(9px)"/>'.repeat(101),
+    `<rect filter="${'drop-shadow(0 0 9px red)'.repeat(9)}"/>`,
+    `<filter id="f">${'<feBlend/>'.repeat(18)}</filter><rect filter="url(#f)"/>`,
+    '<text style="text-shadow: 0 0 200px rgb(1, 2, 3)">a</text>',
+  ].map(drawing)
   // As drawing programs write them.
   const shadow = (n: number) =>
     `<filter id="f${n}"><feFlood/><feOffset/><feGaussianBlur/><feColorMatrix/><feBlend/></filter><rect filter="url(#f${n})"/>`
   const ordinary = [
+    drawing('<line x2="900" stroke-dasharray="2"/>'.repeat(100)),
+    drawing('<circle r="16" pathLength="100" stroke-dasharray="25 75"/>'.repeat(9)),
+    drawing(
+      '<style>@keyframes turn{to{stroke-dasharray:89,200}}text{text-shadow:1px 1px 0 red}</style><circle r="20"/>',
+    ),
+    drawing('<rect style="filter: drop-shadow(0 2px 3px rgb(0 0 0 / 0.3))"/>'.repeat(30)),
     `<svg>${[1, 2, 3, 4, 5, 6, 7, 8].map(shadow).join('')}</svg>`,
     `<svg content="data:image/svg+xml,"><image href="data:image/svg+xml;base64,${btoa(svg)}"/></svg>`,
   ]
   type Answer = [source: string, formula: string | null, words: string]
   const answers: Answer[] = [
-    ...[costly, ...costlyInDisguise].map(
+    ...[costly, ...costlyInDisguise, ...costlyToStroke].map(
       (source): Answer => [`\`\`\`\n${source}\n\`\`\``, null, `1${source}`],
     ),
     ...ordinary.map((source): Answer => [`\`\`\`\n${source}\n\`\`\``, null, '']),

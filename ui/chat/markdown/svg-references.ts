@@ -1,3 +1,4 @@
+import { changesLater, type Setting, settingsIn } from './svg-settings'
 import { readInnerSvg } from './svg-source'
 
 /** Something that a picture draws again wherever an element refers to it. */
@@ -7,12 +8,15 @@ export interface SvgReference {
   isInherited: boolean
 }
 
-type Setting = [element: Element, property: string, value: string]
-
 const REFERENCE = /url\(\s*["']?[^"')#]*#([^"')]+)/gi
 const INHERITED = /^(?:fill|stroke|marker)/
 /** A whole picture or style sheet within a value, whose own references nobody could follow. */
 const NESTED = /data:\s*(?:image\/svg|text\/css)/i
+const CHANGES_REFERENCES = /href|class|^(?:in2?|result)$/i
+/** In a rule that may apply to anything. */
+const COSTLY_LATER = /filter|shadow|dasharray/i
+/** More of them would take too long to go through. */
+const MAX_SETTINGS = 500_000
 
 const unescaped = (value: string): string =>
   value
@@ -23,8 +27,14 @@ const unescaped = (value: string): string =>
 
 const idsIn = (text: string) => [...text.matchAll(REFERENCE)].map(([, id]) => id!)
 
-/** What each element refers to. Throws when that can't be told before the picture is drawn. */
-export function referencesIn(root: Element): Map<Element, SvgReference[]> {
+/**
+ * What each element refers to. Throws when that can't be told before the picture is drawn. `note` is
+ * told of all else that is set.
+ */
+export function referencesIn(
+  root: Element,
+  note: (setting: Setting) => void,
+): Map<Element, SvgReference[]> {
   const elements = [root, ...root.getElementsByTagName('*')]
   // Of several with one name the first counts.
   const byId = new Map(elements.toReversed().map((element) => [element.id, element]))
@@ -34,15 +44,21 @@ export function referencesIn(root: Element): Map<Element, SvgReference[]> {
     if (found) found.push(reference)
     else references.set(element, [reference])
   }
+  let settings = 0
   for (const setting of settingsIn(root, elements)) {
-    const [element, property, value] = setting
+    if (++settings > MAX_SETTINGS) throw new Error('Says too much of its elements')
+    const [element, property, raw] = setting
+    const value = unescaped(raw)
     const inner = element.localName === 'image' && property === 'href' && readInnerSvg(value)
     if (inner) {
       refer(element, { target: inner, isInherited: false })
-      for (const [user, used] of referencesIn(inner)) references.set(user, used)
+      for (const [user, used] of referencesIn(inner, note)) references.set(user, used)
       continue
     }
-    if (isUntraceable(setting)) throw new Error('Refers to what is not known yet')
+    if (isUntraceable(element, property, value)) throw new Error('Refers to what is not known yet')
+    // Its rules are told one by one.
+    if (property === 'import') continue
+    note(setting)
     const ids = property === 'href' ? value.split('#').slice(1) : idsIn(value)
     for (const id of ids) {
       const target = id && (byId.get(id) ?? byId.get(decodeURIComponent(id)))
@@ -54,51 +70,12 @@ export function referencesIn(root: Element): Map<Element, SvgReference[]> {
   return references
 }
 
-function isUntraceable([{ localName }, property, value]: Setting): boolean {
-  const changesLater = /^(?:animate|set)/.test(localName)
+function isUntraceable(element: Element, property: string, value: string): boolean {
+  const isLater = changesLater(element)
   return (
     NESTED.test(value) ||
-    (changesLater && property === 'attributeName' && /href|class/i.test(value)) ||
-    ((changesLater || property.startsWith('--')) && idsIn(value).length > 0)
+    (isLater && property === 'attributeName' && CHANGES_REFERENCES.test(value)) ||
+    ((isLater || property.startsWith('--')) && idsIn(value).length > 0) ||
+    (property === '--' && COSTLY_LATER.test(value))
   )
-}
-
-function* settingsIn(root: Element, elements: Element[]): Generator<Setting> {
-  for (const element of elements) {
-    for (const { localName, value } of element.attributes) {
-      // Diagrams carry their own source in "content", which is not drawn.
-      if (localName === 'style' || localName === 'content') continue
-      yield [element, localName, unescaped(value)]
-    }
-    const { style } = element as SVGElement
-    if (style) yield* declarations([element], style)
-    if (element.localName !== 'style') continue
-    const text = element.textContent ?? ''
-    // Of what a sheet imports, the parsed one tells nothing.
-    yield [element, 'import', NESTED.exec(unescaped(text))?.[0] ?? '']
-    const sheet = new CSSStyleSheet()
-    sheet.replaceSync(text)
-    yield* rulesOf(root, sheet.cssRules)
-  }
-}
-
-function* declarations(elements: Iterable<Element>, style: CSSStyleDeclaration) {
-  for (const property of style) {
-    const value = style.getPropertyValue(property)
-    if (!/url/i.test(value)) continue
-    for (const element of elements) yield [element, property, value] satisfies Setting
-  }
-}
-
-function* rulesOf(root: Element, rules: CSSRuleList): Generator<Setting> {
-  for (const rule of rules) {
-    if (rule instanceof CSSStyleRule && rule.cssRules.length === 0) {
-      yield* declarations(root.ownerDocument.querySelectorAll(rule.selectorText), rule.style)
-    } else if (rule instanceof CSSMediaRule || rule instanceof CSSSupportsRule) {
-      yield* rulesOf(root, rule.cssRules)
-    } else {
-      // Whom it is for is not known until then.
-      yield [root, '--', rule.cssText]
-    }
-  }
 }

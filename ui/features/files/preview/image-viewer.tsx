@@ -15,6 +15,8 @@ import { useRereading } from './use-rereading'
 
 /** Beside those that stand in the file itself. */
 const MAX_REPEATED_SHAPES = 50_000
+/** A shape takes at least so many characters. */
+const SHAPE_LENGTH = 4
 /** A larger picture costs too much to be read every few seconds. */
 const MAX_WATCHED_LENGTH = 1_000_000
 
@@ -27,7 +29,7 @@ function toShown(file: AttachmentContent): Shown | null {
   }
   const { name, content } = file
   if (!/\.svg$/i.test(name)) return null
-  return isQuickToDraw(content, MAX_REPEATED_SHAPES + content.length)
+  return isQuickToDraw(content, MAX_REPEATED_SHAPES + content.length / SHAPE_LENGTH)
     ? { dataUrl: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(content)}` }
     : { source: content }
 }

@@ -15,8 +15,9 @@ const NESTED = /data:\s*(?:image\/svg|text\/css)/i
 const CHANGES_REFERENCES = /href|class|^(?:in2?|result)$/i
 /** In a rule that may apply to anything. */
 const COSTLY_LATER = /filter|shadow|dasharray/i
-/** More of them would take too long to go through. */
-const MAX_SETTINGS = 500_000
+/** Style sheets that set more would take too long to go through. */
+const MAX_SETTINGS = 100_000
+const MAX_SETTINGS_AN_ELEMENT = 20
 
 const unescaped = (value: string): string =>
   value
@@ -44,9 +45,9 @@ export function referencesIn(
     if (found) found.push(reference)
     else references.set(element, [reference])
   }
-  let settings = 0
+  let left = MAX_SETTINGS + MAX_SETTINGS_AN_ELEMENT * elements.length
   for (const setting of settingsIn(root, elements)) {
-    if (++settings > MAX_SETTINGS) throw new Error('Says too much of its elements')
+    if (left-- === 0) throw new Error('Says too much of its elements')
     const [element, property, raw] = setting
     const value = unescaped(raw)
     const inner = element.localName === 'image' && property === 'href' && readInnerSvg(value)

@@ -2,7 +2,11 @@ export type Setting = [element: Element, property: string, value: string]
 
 /** What else a style may say is quick to draw, unless it refers to something. */
 const COSTLY_PROPERTY =
-  /^(?:--.*|(?:backdrop-)?filter|(?:text|box)-shadow|stroke-dasharray|vector-effect|transform|scale|zoom|font-size|d|r|rx|ry|width|height)$/
+  /^(?:--.*|(?:backdrop-)?filter|(?:text|box)-shadow|stroke-dasharray|vector-effect|transform|scale|zoom|font-size|d|r|rx|ry|width|height|inline-size|block-size)$/
+
+/** What these show can't be asked for, only whose they are. The quoted may look the same. */
+const PSEUDO_ELEMENT =
+  /"(?:[^"\\]|\\.)*"|::[\w-]+(?:\([^()]*\))?|:(?:before|after|first-letter|first-line)\b/gs
 
 /** What attributes, styles and style sheets say of the elements of a picture, whichever of them wins. */
 export function* settingsIn(root: Element, elements: Element[]): Generator<Setting> {
@@ -49,7 +53,10 @@ function* declarations(elements: Iterable<Element>, style: CSSStyleDeclaration) 
 function* rulesOf(root: Element, rules: CSSRuleList, elements: Element[]): Generator<Setting> {
   for (const rule of rules) {
     if (rule instanceof CSSStyleRule && rule.cssRules.length === 0) {
-      yield* declarations(root.ownerDocument.querySelectorAll(rule.selectorText), rule.style)
+      const selector = rule.selectorText.replace(PSEUDO_ELEMENT, (part) =>
+        part.startsWith('"') ? part : ':is(*)',
+      )
+      yield* declarations(root.ownerDocument.querySelectorAll(selector), rule.style)
     } else if (rule instanceof CSSMediaRule || rule instanceof CSSSupportsRule) {
       yield* rulesOf(root, rule.cssRules, elements)
     } else if (rule instanceof CSSKeyframesRule) {

@@ -3,7 +3,7 @@ import type { Setting } from './svg-settings'
 
 const SHAPE = /^(?:path|rect|circle|ellipse|line|polyline|polygon)$/
 const TEXT = /^(?:text|tspan|textPath)$/
-const OUTLINE = /^(?:d|points|r[xy]?|width|height|[xy][12])$/
+const OUTLINE = /^(?:d|points|r[xy]?|width|height|(?:inline|block)-size|[xy][12])$/
 /** Around all that a letter consists of, in its font's size. */
 const LENGTH_OF_A_LETTER = 5
 const DEFAULT_FONT_SIZE = 16

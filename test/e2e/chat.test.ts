@@ -199,6 +199,17 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
   expect(await page.title()).toBe('Vell-Corvane')
 })
 
+test('an answer that pauses in a long list is shown to its last word', async () => {
+  const write = (delta: string) => ({
+    send: { type: 'message_update', assistantMessageEvent: { type: 'text_delta', delta } },
+  })
+  const list = write('- item with *some* words\n'.repeat(500))
+  const run = [list, { wait: 500 }, write('The end'), { wait: 'forever' as const }]
+  const { page, say } = await openChat({ on: { prompt: [{ run }] } })
+  await say('Go')
+  await page.getByText('The end').waitFor()
+})
+
 test('the end of a long session can be read before the rest is drawn, and its start searched', async () => {
   const messages = Array.from({ length: 2000 }, (_, index) => ({
     role: index % 2 ? ('assistant' as const) : ('user' as const),

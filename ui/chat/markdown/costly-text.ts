@@ -1,10 +1,11 @@
 import type { Html, Nodes, RootContent } from 'mdast'
 import { textPieces } from '../../controls/text-pieces'
-import { MAX_PARAGRAPH_LENGTH, TooCostlyText } from './parser-bounds'
+import { TooCostlyText } from './step-count'
 
 /** The parser reads all cells of a row before it could tell. */
 const WIDE_ROW = /(?:\|[^|\n]*){400}/
-const LONG_LINE = new RegExp(`^.{${MAX_PARAGRAPH_LENGTH}}`, 'm')
+const MAX_LINE_LENGTH = 50_000
+const LONG_LINE = new RegExp(`^.{${MAX_LINE_LENGTH}}`, 'm')
 /** Code may have lines of any length, and so may an address that holds a whole picture. */
 const MAY_BE_LONG = /`{3}|~{3}|\][(:]/
 /** More elements in one block hold the page while it lays them out. */
@@ -52,7 +53,7 @@ export function readAffordable<Result>(
 /** The parser would go through all of it before it could tell. */
 function longLine(text: string): number {
   const at = text.search(LONG_LINE)
-  return at < 0 || MAY_BE_LONG.test(text.slice(0, at + MAX_PARAGRAPH_LENGTH)) ? text.length : at
+  return at < 0 || MAY_BE_LONG.test(text.slice(0, at + MAX_LINE_LENGTH)) ? text.length : at
 }
 
 function paragraphBefore(text: string, offset: number): number {

@@ -1,5 +1,5 @@
 import { endPlain, type MarkdownDocument, readOn } from './document-part'
-import { stepsTaken } from './parser-bounds'
+import { stepsTaken } from './step-count'
 
 export type { MarkdownDocument }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { stepsTaken } from './parser-bounds'
+import { stepsTaken } from './step-count'
 import { createReader } from './use-document'
 
 const LIST = '- item with *some* words\n'.repeat(500)

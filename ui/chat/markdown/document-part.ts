@@ -18,7 +18,7 @@ export interface MarkdownDocument {
   /** So many blocks, made from so much text, stay as they are whatever is added at the end. */
   settledBlocks: number
   settledLength: number
-  /** What the last reading took the parser. */
+  /** What the last part took the parser, and will take it again when there is more text. */
   steps: number
   /** From this block on the text shows as it is written, since reading it takes too long. */
   plainFrom?: number

@@ -85,6 +85,7 @@ test.each([
   ['marks without end', '*a_ '.repeat(8000)],
   ['searches for an end', '<!-- `'.repeat(8000)],
   ['quotes in quotes', `${'>'.repeat(20_000)} a`],
+  ['a few hundred quotes in each other', `${'>'.repeat(500)} a`],
   ['lists in lists', '1. - '.repeat(4000)],
   ['a wide table', `${'| a '.repeat(2000)}|\n${'| - '.repeat(2000)}|\n`],
   ['a line without end', 'word '.repeat(20_000)],

@@ -18,7 +18,7 @@ export function parseDocument(
   singleDollarMath: boolean,
   previous?: MarkdownDocument,
 ): MarkdownDocument {
-  const before = stepsTaken()
+  const start = stepsTaken()
   const continues =
     previous?.singleDollarMath === singleDollarMath &&
     content.startsWith(previous.content.slice(0, previous.settledLength))
@@ -28,12 +28,15 @@ export function parseDocument(
     MAY_BE_DEFINITION.test(content.slice(document?.settledLength))
   for (;;) {
     const { settledLength = 0, content: read = '' } = document ?? {}
+    // Blocks that are longer than a part are read again with so much more that it costs little.
     const end = settledLength + Math.max(PART_LENGTH, 4 * (read.length - settledLength))
     const lineEnd = readsWhole ? 0 : content.indexOf('\n', end) + 1
     const part = content.slice(0, lineEnd || undefined)
+    const before = stepsTaken()
     const next = readOn(part, singleDollarMath, document)
     const steps = stepsTaken() - before
-    if (next.plainFrom !== undefined && part !== content && steps < MAX_STEPS_AT_ONCE) {
+    const isLate = stepsTaken() - start > MAX_STEPS_AT_ONCE
+    if (next.plainFrom !== undefined && part !== content && !isLate) {
       // What looks costly may be half a formula.
       readsWhole = true
       continue
@@ -41,6 +44,6 @@ export function parseDocument(
     document = next
     const { length } = document.content
     if (length === content.length) return { ...document, steps }
-    if (steps > MAX_STEPS_AT_ONCE) return { ...endPlain(content, document, length), steps }
+    if (isLate) return { ...endPlain(content, document, length), steps }
   }
 }

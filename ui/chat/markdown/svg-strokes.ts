@@ -66,11 +66,10 @@ export class Strokes {
   }
 
   private lengthOf(element: Element): number {
-    const { localName, textContent } = element
-    if (TEXT.test(localName)) {
-      return (textContent ?? '').length * this.fontSize * LENGTH_OF_A_LETTER
+    if (TEXT.test(element.localName)) {
+      return lettersIn(element) * this.fontSize * LENGTH_OF_A_LETTER
     }
-    if (!SHAPE.test(localName)) return 0
+    if (!SHAPE.test(element.localName)) return 0
     let length = this.lengths.get(element)
     if (length === undefined) {
       const parts = this.outlines.get(element) ?? []
@@ -99,6 +98,10 @@ function dashIn(value: string): number {
   if (Number.isNaN(length)) return 0
   return length === 0 ? Number.POSITIVE_INFINITY : length / pattern.length
 }
+
+/** Without those of the elements in it, which count by themselves. */
+const lettersIn = ({ childNodes }: Element) =>
+  [...childNodes].reduce((sum, { nodeValue }) => sum + (nodeValue?.length ?? 0), 0)
 
 const CSS_PATH = /^path\(\s*["'](.*)["']\s*\)$/s
 

@@ -6,9 +6,9 @@ import {
 import { isRecord } from '../../../shared/values'
 import { toolResultText } from '../../model/messages/agent-message'
 import { boundAccents } from '../../model/messages/bounded-accents'
-import { settleRunningToolCall } from '../../model/messages/running-tool-calls'
 import type { StreamingToolCall } from '../shown/live-turn'
 import type { AppStore, SetStore } from '../store'
+import { endInHistory, runsInHistory } from './calls-in-history'
 
 interface ToolRun {
   toolCallId: string
@@ -80,17 +80,20 @@ export function updateTool(set: SetStore, run: ToolRun, partialResult: unknown):
 export function endTool(set: SetStore, run: ToolRun, result: unknown, isError: boolean): void {
   const { text, details } = readResult(result)
   set((state) => {
-    const call = state.streamingToolCalls.get(run.toolCallId)
+    const id = run.toolCallId
+    const call = state.streamingToolCalls.get(id)
+    const ended = {
+      ...(call ?? { name: run.toolName, args: argsText(run.args) }),
+      isExecuting: false,
+      isError,
+      result: text || call?.result,
+      durationMs: call?.startedAt ? Date.now() - call.startedAt : call?.durationMs,
+    }
     return {
-      ...(call
-        ? withCall(state, run.toolCallId, {
-            ...call,
-            isExecuting: false,
-            isError,
-            result: text || call.result,
-            durationMs: call.startedAt ? Date.now() - call.startedAt : call.durationMs,
-          })
-        : { messages: settleRunningToolCall(state.messages, run.toolCallId, isError) }),
+      // One that began before the chat joined the turn may end before the history has come.
+      ...(call || (state.isStreaming && state.sessionLoading)
+        ? withCall(state, id, ended)
+        : { messages: endInHistory(state.messages, id, ended) }),
       ...subagentsAfter(state, run, { phase: 'end', details, isError }),
     }
   })
@@ -107,7 +110,8 @@ function readResult(result: unknown): { text: string; details: unknown } {
 /** No turn has as many; each more would make all the next ones dearer. */
 const MAX_LIVE_CALLS = 1000
 
-function withCall(state: AppStore, id: string, call: StreamingToolCall) {
+function withCall(state: AppStore, id: string, call: StreamingToolCall): Partial<AppStore> {
+  if (!state.streamingToolCalls.has(id) && runsInHistory(state.messages, id)) return {}
   const streamingToolCalls = new Map(state.streamingToolCalls).set(id, call)
   const [oldest] = streamingToolCalls.keys()
   if (streamingToolCalls.size > MAX_LIVE_CALLS) streamingToolCalls.delete(oldest!)

@@ -91,12 +91,13 @@ function answerMessage(
   }
 }
 
-/** The final message knows a call's whole arguments; the call itself may still run. */
+/** The final message knows a call's whole arguments, and the order; the call itself may still run. */
 function withFinalCalls(live: StreamingToolCalls, calls: ChatToolCall[]): StreamingToolCalls {
   if (calls.length === 0) return live
   const next = new Map(live)
   for (const { id, name, arguments: args } of calls) {
-    next.set(id, { isExecuting: true, ...next.get(id), name, args })
+    next.delete(id)
+    next.set(id, { isExecuting: true, ...live.get(id), name, args })
   }
   return next
 }
@@ -106,7 +107,7 @@ function finishedCall(id: string, call: StreamingToolCall): ChatToolCall {
   return { id, name, arguments: args, result, isError, isExecuting: false, durationMs }
 }
 
-function resultMessage([toolCallId, call]: [string, StreamingToolCall]): ChatMessage[] {
+export function resultMessage([toolCallId, call]: [string, StreamingToolCall]): ChatMessage[] {
   if (call.result === undefined) return []
   return [
     {

@@ -12,6 +12,7 @@ import { isRecord } from '../../../shared/values'
 import { t } from '../../i18n'
 import { parseAgentMessage, stripAnsi } from '../../model/messages/agent-message'
 import { failureOf } from '../../model/messages/failed-answers'
+import type { ChatMessage } from '../../model/messages/types'
 import {
   applyQorLifecycle,
   applyQorProgress,
@@ -42,7 +43,7 @@ import { idleTurnState } from '../shown/live-turn'
 import { isBetweenSessions } from '../shown/navigation'
 import { whileShown } from '../shown/questions'
 import { agentOfStatus } from '../shown/runtime-state'
-import type { GetStore, SetStore, Slice } from '../store'
+import type { AppStore, GetStore, SetStore, Slice } from '../store'
 import { handleExtensionRequest } from './extension-requests'
 
 export interface AgentEventsSlice {
@@ -89,8 +90,11 @@ const HANDLERS = new Map<string, Handler>(
       if (!isRecord(message) || message.role !== 'user') return
       const prompt = parseAgentMessage(message)
       renewWaitingEchoes(get)
-      if (!prompt?.content.trim() || consumeLocalEcho(prompt.content)) return
+      if (!prompt?.content.trim()) return
+      const isOwn = consumeLocalEcho(prompt.content)
+      if (isOwn && isOwnPromptShown(get(), prompt)) return
       get().addMessage(prompt)
+      if (isOwn) return
       if (!get().isStreaming) {
         const { streamingContent, streamingThinking, streamingToolCalls } = idleTurnState()
         set({ isStreaming: true, streamingContent, streamingThinking, streamingToolCalls })
@@ -343,6 +347,13 @@ function toolEvent(event: AgentEvent): ToolEvent {
     toolCallId: String(toolCallId ?? ''),
     toolName: typeof toolName === 'string' ? toolName : 'unknown',
   }
+}
+
+/** One that steered a turn is not, if the user left and came back before the agent read it. */
+function isOwnPromptShown({ reattachedMidTurn, messages }: AppStore, { content }: ChatMessage) {
+  return (
+    !reattachedMidTurn || messages.some((row) => row.role === 'user' && row.content === content)
+  )
 }
 
 /** An agent may read what waits before it tells that it waits no longer, or after. */

@@ -3,10 +3,11 @@ import { t } from '../../i18n'
 import { parseStoredMessage } from '../../model/messages/failed-answers'
 import { markUnansweredToolCallsRunning } from '../../model/messages/running-tool-calls'
 import type { ChatMessage } from '../../model/messages/types'
+import { moveIntoHistory } from '../chat/calls-in-history'
 import { notice } from '../chat/messages'
 import { rejoinSteers } from '../prompts/left-steers'
 import { withPromptRefusal } from '../prompts/refusal'
-import { beginHistoryLoad, showsOnlyNews } from '../shown/history-loads'
+import { beginHistoryLoad } from '../shown/history-loads'
 import { scheduleSessionListRefresh } from '../shown/list'
 import { isBetweenSessions } from '../shown/navigation'
 import { whileShown } from '../shown/questions'
@@ -42,8 +43,7 @@ export async function loadHistory(
       if (!parsed) return
       const { messages, isStreaming, reattachedMidTurn, sessionRuntimes } = get()
       const knowsMore = hasGoneOn(before, messages) || (isStreaming && before.length > 0)
-      const hasJoined = isStreaming && showsOnlyNews()
-      if (knowsMore && !hasJoined) {
+      if (knowsMore && !(isStreaming && beginsEarlier(parsed, messages))) {
         const isPartMissing = reattachedMidTurn || parsed.length > 0
         if (!isPartMissing) load.noteRead()
         set({ sessionLoading: false, reattachedMidTurn: isStreaming && isPartMissing })
@@ -57,10 +57,12 @@ export async function loadHistory(
       ]
       load.noteRead()
       const live = isStreaming && reattachedMidTurn ? markUnansweredToolCallsRunning(known) : known
-      const waiting = rejoinSteers(get, parsed)
+      const waiting = rejoinSteers(get, known)
+      const calls = moveIntoHistory(live, get().streamingToolCalls)
       set(({ pendingSteering }) => ({
+        ...calls,
         messages: [
-          ...withPromptRefusal(live, runtimeId ? sessionRuntimes[runtimeId] : undefined),
+          ...withPromptRefusal(calls.messages, runtimeId ? sessionRuntimes[runtimeId] : undefined),
           ...waiting,
         ],
         // The agent lists them again only when one more comes or goes.
@@ -91,6 +93,12 @@ function hasGoneOn(before: ChatMessage[], messages: ChatMessage[]): boolean {
     before.some((message, index) => messages[index] !== message) ||
     messages.slice(before.length).some(({ role }) => role !== 'system')
   )
+}
+
+/** False for a conversation that began in this chat. */
+function beginsEarlier([first]: ChatMessage[], messages: ChatMessage[]): boolean {
+  const shown = messages.find(({ role }) => role !== 'system')
+  return first !== undefined && (!shown || first.timestamp < shown.timestamp)
 }
 
 /** Brings in what a turn wrote before the chat joined it, once no switch is under way. */

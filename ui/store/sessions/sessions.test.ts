@@ -143,15 +143,44 @@ describe('switching sessions', () => {
     },
   )
 
-  test('a working session shows its turn at once and its open tool calls when they are loaded', async () => {
+  test('a tool that was running on the way back ends where the history has it', async () => {
     const call = { type: 'toolCall' as const, id: 't', name: 'bash', arguments: {} }
-    const { get } = await openStore({
+    const { get, emit } = await openStore({
       'session:switch': () => runtime('b', { activity: 'working' }),
       'session:get-messages': () => reply({ messages: [assistant('', { content: [call] })] }),
     })
     await get().switchSession(sessionFile('b'))
     expect(get()).toMatchObject({ isStreaming: true, reattachedMidTurn: true })
     await eventually(() => expect(get().messages[0]?.toolCalls?.[0]?.isExecuting).toBe(true))
+    const run = { toolCallId: 't', toolName: 'bash' }
+    emit({ type: 'tool_execution_update', ...run, partialResult: {} })
+    expect(get().streamingToolCalls.size).toBe(0)
+    const result = { content: [{ type: 'text', text: 'listed' }] }
+    emit({ type: 'tool_execution_end', ...run, result }, { type: 'turn_end' })
+    expect(get().messages).toMatchObject([
+      { toolCalls: [{ id: 't', isExecuting: false }] },
+      { role: 'toolResult', toolCallId: 't', content: 'listed' },
+    ])
+  })
+
+  test('what steered a turn that the user left is seen when it is read on the way back', async () => {
+    const asked = { role: 'user', content: 'go', timestamp: 1 }
+    const [late, answer] = held(reply({ messages: [asked] }))
+    const { get, emit, bridge, settle, contents } = await openStore({
+      'session:switch': (path) =>
+        runtime(path.replace(/^.*\/|\.jsonl$/g, ''), { activity: 'working' }),
+    })
+    emit({ type: 'agent_start' })
+    await get().sendPrompt('and then?')
+    emit({ type: 'queue_update', steering: ['and then?'], followUp: [] })
+    await get().switchSession(sessionFile('b'))
+    bridge.answers['session:get-messages'] = late
+    await get().switchSession(sessionFile('a'))
+    const message = { role: 'user', content: 'and then?', timestamp: Date.now() }
+    emit({ type: 'queue_update', steering: [], followUp: [] }, { type: 'message_start', message })
+    answer()
+    await settle()
+    await eventually(() => expect(contents()).toEqual(['user: go', 'user: and then?']))
   })
 })
 
@@ -256,7 +285,7 @@ describe('history', () => {
     expect(get()).toMatchObject({ isStreaming: true, reattachedMidTurn: false })
   })
 
-  test('a prompt sent while it loads is not lost, and the rest comes once it is answered', async () => {
+  test('stands above a prompt that was sent while it loaded, and comes anew once that is answered', async () => {
     const history = reply({ messages: [assistant('old')] })
     const [late, answer] = held(history)
     const { get, contents, emit, bridge } = await openStore({
@@ -266,7 +295,7 @@ describe('history', () => {
     await get().sendPrompt('new')
     answer()
     await loaded
-    expect(contents()).toEqual(['user: new'])
+    expect(contents()).toEqual(['assistant: old', 'user: new'])
     expect(get()).toMatchObject({ sessionLoading: false, reattachedMidTurn: true })
     bridge.answers['session:get-messages'] = () => history
     emit({ type: 'agent_start' }, { type: 'agent_end' })

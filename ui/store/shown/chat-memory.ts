@@ -13,8 +13,6 @@ interface ChatMemory {
   latestPrompt: { hasRun: boolean; isAccepted: boolean; giveBack: () => void } | null
   /** Restores the previous prompt as a draft. Set when no agent read it, so no history has it. */
   giveBackUnread: (() => void) | null
-  /** The session's history was shown, or there was none. */
-  hasHistory: boolean
   historyLoad: { runtimeId: string | null; isRead: boolean; isOver: boolean } | null
   /** Counted so that a fetch of streamed text can tell that its answer has finished meanwhile. */
   finishedAnswers: number
@@ -27,7 +25,6 @@ const newMemory = (): ChatMemory => ({
   endedFile: null,
   latestPrompt: null,
   giveBackUnread: null,
-  hasHistory: false,
   historyLoad: null,
   finishedAnswers: 0,
   awaitingDeltas: null,

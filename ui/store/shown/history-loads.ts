@@ -12,7 +12,6 @@ export function beginHistoryLoad(runtimeId: string | null): {
     isLatest: () => chatMemory().historyLoad === load,
     noteRead: () => {
       load.isRead = true
-      chatMemory().hasHistory = true
     },
     end: () => {
       load.isOver = true
@@ -29,10 +28,4 @@ export function isHistoryLoading(runtimeId: string): boolean {
 export function isHistoryUnread(runtimeId: string): boolean {
   const { historyLoad } = chatMemory()
   return historyLoad?.runtimeId === runtimeId && !historyLoad.isRead
-}
-
-/** The chat came to a session at work: its rows are what the agent has told since. */
-export function showsOnlyNews(): boolean {
-  const { hasHistory, latestPrompt } = chatMemory()
-  return !hasHistory && latestPrompt === null
 }

@@ -95,10 +95,10 @@ function hasGoneOn(before: ChatMessage[], messages: ChatMessage[]): boolean {
   )
 }
 
-/** False for a conversation that began in this chat. */
+/** False for a conversation that began in this chat, and so with a prompt that is shown. */
 function beginsEarlier([first]: ChatMessage[], messages: ChatMessage[]): boolean {
-  const shown = messages.find(({ role }) => role !== 'system')
-  return first !== undefined && (!shown || first.timestamp < shown.timestamp)
+  const prompt = messages.find(({ role }) => role === 'user')
+  return first !== undefined && (!prompt || first.timestamp < prompt.timestamp)
 }
 
 /** Brings in what a turn wrote before the chat joined it, once no switch is under way. */

@@ -119,6 +119,8 @@ test('rules and agent count from Save on', async () => {
   await openSettings(page)
   expect(await page.getByLabel('Rule 1000 pattern').inputValue()).toBe('rm *')
   expect(await page.getByLabel(/^Rule \d+ pattern/).count()).toBeLessThanOrEqual(200)
+  await page.getByRole('button', { name: '+ 800 more items' }).click()
+  await page.getByLabel('Rule 601 pattern').waitFor()
   expect(existsSync(rulesFile)).toBe(false)
   // Somebody else's rules, which nobody edits here, stay as they are.
   const own = join(folder, '.vell-desktop')

@@ -61,7 +61,8 @@ async function prompt(page: Page, text: string): Promise<void> {
 test('two projects ask at the same moment with the same id, and each gets its own answer', async () => {
   const home = createHome()
   const [ask, finish] = [join(home, 'ask'), join(home, 'finish')]
-  const options = ['Red', 'Blue']
+  const shades = Array.from({ length: 500 }, (_, at) => `Shade ${at}`)
+  const options = ['Red', ...shades, 'Blue']
   const question = { id: 'colour', method: 'select', title: 'Which colour?', options }
   const run = [
     { wait: { file: ask } },
@@ -99,6 +100,7 @@ test('two projects ask at the same moment with the same id, and each gets its ow
   expect(await elsewhere.count()).toBe(1)
 
   await meadow.click()
+  await dialog.getByRole('button', { name: '+ 2 more items' }).click()
   await dialog.getByRole('button', { name: 'Blue' }).click()
   const toMeadow = { project: 'meadow', id: 'colour', value: 'Blue' }
   await eventually(() => expect(answers()).toEqual([toGarden, toMeadow]))

@@ -1,18 +1,35 @@
 import { useTranslation } from '../i18n'
 
-/** Stands for what is too much to be drawn. */
-export function MoreItems({ count }: { count: number }) {
+interface Props {
+  count: number
+  /** Draws more of them. */
+  onShow?: () => void
+}
+
+/** Stands for what is too much to be drawn at once. */
+export function MoreItems({ count, onShow }: Props) {
   const { t } = useTranslation()
   if (count <= 0) return null
-  return <p className="more-items muted small">{t('workflows.result.moreItems', { count })}</p>
+  const text = t('workflows.result.moreItems', { count })
+  return (
+    <p className="more-items muted small">
+      {onShow ? (
+        <button type="button" className="link" onClick={onShow}>
+          {text}
+        </button>
+      ) : (
+        text
+      )}
+    </p>
+  )
 }
 
 /** The same as a row of a list. */
-export function MoreRows({ count }: { count: number }) {
-  if (count <= 0) return null
+export function MoreRows(props: Props) {
+  if (props.count <= 0) return null
   return (
     <li>
-      <MoreItems count={count} />
+      <MoreItems {...props} />
     </li>
   )
 }

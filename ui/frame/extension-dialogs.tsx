@@ -134,12 +134,13 @@ function RequestDialog({
 }
 
 /** An extension may offer all the files of a project. */
-const MAX_OPTIONS = 500
+const OPTIONS_AT_ONCE = 500
 
 function SelectForm({ request: { options = [] }, onAnswer }: FormProps) {
+  const [most, setMost] = useState(OPTIONS_AT_ONCE)
   return (
     <div className="extension-options">
-      {options.slice(0, MAX_OPTIONS).map((option, place) => (
+      {options.slice(0, most).map((option, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the options of a request never change
         <button key={place} type="button" onClick={() => onAnswer({ value: option })}>
           <CircleQuestionMark />
@@ -148,7 +149,7 @@ function SelectForm({ request: { options = [] }, onAnswer }: FormProps) {
           </span>
         </button>
       ))}
-      <MoreItems count={options.length - MAX_OPTIONS} />
+      <MoreItems count={options.length - most} onShow={() => setMost(most + OPTIONS_AT_ONCE)} />
     </div>
   )
 }

@@ -1,5 +1,5 @@
 import { Workflow } from 'lucide-react'
-import { memo } from 'react'
+import { memo, useState } from 'react'
 import type { WorkflowRun } from '../../../shared/types/workflows'
 import { MoreRows } from '../../controls/more-items'
 import { useTranslation } from '../../i18n'
@@ -8,8 +8,8 @@ import { RichText } from '../../rich-text'
 import { RunCard } from './run-card'
 import type { RunScope } from './use-run-scope'
 
-/** A project can bring thousands. */
-const MAX_RUNS = 200
+/** A project can bring thousands, with any dates, and one that must be stopped may stand below them. */
+const RUNS_AT_ONCE = 200
 
 export const RunList = memo(function RunList({
   scope,
@@ -21,15 +21,16 @@ export const RunList = memo(function RunList({
   hidden: boolean
   onOpen: (run: WorkflowRun) => void
 }) {
+  const [most, setMost] = useState(RUNS_AT_ONCE)
   if (scope.runs.length === 0) return !hidden && <NoRuns scope={scope} />
   return (
     <ul className="workflow-body workflow-runs" hidden={hidden}>
-      {scope.runs.slice(0, MAX_RUNS).map((run) => (
+      {scope.runs.slice(0, most).map((run) => (
         <li key={runKey(run)}>
           <RunCard run={run} onOpen={onOpen} />
         </li>
       ))}
-      <MoreRows count={scope.runs.length - MAX_RUNS} />
+      <MoreRows count={scope.runs.length - most} onShow={() => setMost(most + RUNS_AT_ONCE)} />
     </ul>
   )
 })

@@ -1,6 +1,6 @@
 import './rules.css'
 import { Copy, Download, Plus, ShieldAlert, ShieldCheck, Trash2, Upload } from 'lucide-react'
-import { useEffect, useId, useRef } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import type { PermissionRule, PermissionScope } from '../../../../shared/types/permissions'
 import { IconButton } from '../../../controls/icon-button'
 import { MoreItems } from '../../../controls/more-items'
@@ -10,7 +10,7 @@ import type { RulesProblem } from '../form'
 import { emptyRule } from './rule-list'
 
 /** A repository can bring thousands. All of them count, and are saved with the drawn ones. */
-const MAX_DRAWN_RULES = 200
+const RULES_AT_ONCE = 200
 const TOOL_SUGGESTIONS = ['*', 'bash', 'edit', 'write', 'read', 'grep']
 
 interface EditorProps {
@@ -36,8 +36,9 @@ export function PermissionRulesEditor(props: EditorProps) {
   const { t } = useTranslation()
   const suggestions = useId()
   const alert = useRef<HTMLParagraphElement>(null)
+  const [most, setMost] = useState(RULES_AT_ONCE)
   // The last ones, for a new rule comes at the end.
-  const undrawn = Math.max(0, rules.length - MAX_DRAWN_RULES)
+  const undrawn = Math.max(0, rules.length - most)
   // "Save Settings" is pressed anywhere on the screen.
   useEffect(() => {
     if (actionError) alert.current?.scrollIntoView({ block: 'nearest' })
@@ -93,7 +94,7 @@ export function PermissionRulesEditor(props: EditorProps) {
           <option key={tool} value={tool} />
         ))}
       </datalist>
-      <MoreItems count={undrawn} />
+      <MoreItems count={undrawn} onShow={() => setMost(most + RULES_AT_ONCE)} />
       {rules.slice(undrawn).map((rule, place) => {
         const at = undrawn + place
         return (

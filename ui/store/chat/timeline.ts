@@ -1,5 +1,10 @@
-import type { TimelineEvent } from '../../model/timeline/entries'
-import type { Slice } from '../store'
+import {
+  closeMostRecentRunning,
+  type TimelineEntry,
+  type TimelineEvent,
+  timelineEvent,
+} from '../../model/timeline/entries'
+import type { GetStore, SetStore, Slice } from '../store'
 
 const MAX_ENTRIES = 500
 
@@ -18,3 +23,21 @@ export const createTimelineSlice: Slice<TimelineSlice> = (set) => ({
     })),
   clearTimeline: () => set({ timelineEvents: [] }),
 })
+
+export function addEntry(get: GetStore, entry: TimelineEntry): void {
+  get().addTimelineEvent(timelineEvent(entry))
+}
+
+export function closeEntry(
+  set: SetStore,
+  matches: (event: TimelineEvent) => boolean,
+  isSuccess: boolean,
+): void {
+  set(({ timelineEvents }) => ({
+    timelineEvents: closeMostRecentRunning(
+      timelineEvents,
+      matches,
+      isSuccess ? 'success' : 'error',
+    ),
+  }))
+}

@@ -18,16 +18,11 @@ import {
   applyQorProgress,
   stopRunningSubagentTasks,
 } from '../../model/tasks/tasks'
-import {
-  closeAllRunning,
-  closeMostRecentRunning,
-  type TimelineEntry,
-  type TimelineEvent,
-  timelineEvent,
-} from '../../model/timeline/entries'
+import { closeAllRunning } from '../../model/timeline/entries'
 import { normalizeVellCommands } from '../agent/settings'
 import { addFailure, addNotice } from '../chat/messages'
 import { streamDelta, streamedField } from '../chat/streamed-text'
+import { addEntry, closeEntry } from '../chat/timeline'
 import { endTool, startTool, streamToolCall, updateTool } from '../chat/tool-calls'
 import { commitAnswer, completeTurn } from '../chat/turn'
 import { noteAgentEvent } from '../chat/turn-activity'
@@ -360,24 +355,6 @@ function isOwnPromptShown({ reattachedMidTurn, messages }: AppStore, { content }
 function renewWaitingEchoes(get: GetStore): void {
   const { pendingSteering, pendingFollowUp } = get()
   renewLocalEchoes([...pendingSteering, ...pendingFollowUp])
-}
-
-function addEntry(get: GetStore, entry: TimelineEntry): void {
-  get().addTimelineEvent(timelineEvent(entry))
-}
-
-function closeEntry(
-  set: SetStore,
-  matches: (event: TimelineEvent) => boolean,
-  isSuccess: boolean,
-): void {
-  set(({ timelineEvents }) => ({
-    timelineEvents: closeMostRecentRunning(
-      timelineEvents,
-      matches,
-      isSuccess ? 'success' : 'error',
-    ),
-  }))
 }
 
 function refreshSessionThenList(get: GetStore): void {

@@ -14,7 +14,7 @@ test('a silent drive is asked once, waited for once, and holds up no other', asy
   })
   const timed = async (path: string) => {
     const start = performance.now()
-    return { answer: await ask(path).inTime, took: performance.now() - start }
+    return { answer: await ask(path).inTime(), took: performance.now() - start }
   }
 
   const [first, second, near] = await Promise.all(['/far', '/far', '/near'].map(timed))
@@ -35,7 +35,7 @@ test('a silent drive is asked once, waited for once, and holds up no other', asy
 
 test('an answer that came while we could not run counts', async () => {
   const ask = askOnce(() => sleep(100, 'here'))
-  const answer = ask('/near').inTime
+  const answer = ask('/near').inTime()
   const end = performance.now() + 1300
   while (performance.now() < end);
   expect(await answer).toBe('here')

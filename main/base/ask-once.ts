@@ -1,18 +1,22 @@
-import { setImmediate as afterReading, setTimeout as sleep } from 'node:timers/promises'
-
 /** A drive that is asleep or out of reach may never answer, and each question keeps a thread. */
 const PATIENCE_MS = 1000
 
-async function outOfPatience(): Promise<undefined> {
-  await sleep(PATIENCE_MS, undefined, { ref: false })
-  // After a pause of ours the answer may be there, and is yet to be read.
-  await afterReading()
-}
-
 interface Question<Answer> {
   answer: Promise<Answer>
-  /** Undefined once it has been open for a second, for whoever asks then too. */
-  inTime: Promise<Answer | undefined>
+  /** Undefined once it has been open for so long, for whoever asks then too. */
+  inTime: (patienceMs?: number) => Promise<Answer | undefined>
+}
+
+function openQuestion<Answer>(answer: Promise<Answer>): Question<Answer> {
+  const askedAt = performance.now()
+  const inTime = (patienceMs = PATIENCE_MS) =>
+    new Promise<Answer | undefined>((resolve, reject) => {
+      // After a pause of ours the answer may be there, and is yet to be read.
+      const giveUp = () => setImmediate(resolve, undefined)
+      const timer = setTimeout(giveUp, askedAt + patienceMs - performance.now()).unref()
+      answer.finally(() => clearTimeout(timer)).then(resolve, reject)
+    })
+  return { answer, inTime }
 }
 
 /** Puts a question about a path again only once the last has been answered. */
@@ -23,8 +27,7 @@ export function askOnce<Answer>(
   return (path) => {
     const known = open.get(path)
     if (known) return known
-    const answer = ask(path).finally(() => open.delete(path))
-    const question = { answer, inTime: Promise.race([answer, outOfPatience()]) }
+    const question = openQuestion(ask(path).finally(() => open.delete(path)))
     open.set(path, question)
     return question
   }

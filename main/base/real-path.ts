@@ -27,7 +27,7 @@ const askRealPath = askOnce((path) => realpath(path).catch(() => path))
 export async function resolvedPath(path: string): Promise<string> {
   const plain = resolve(path)
   if ((await canEnter(plain)) === undefined) return plain
-  return (await askRealPath(plain).inTime) ?? plain
+  return (await askRealPath(plain).inTime()) ?? plain
 }
 
 function isLink(path: string): boolean {

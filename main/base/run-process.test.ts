@@ -1,6 +1,8 @@
 import { constants } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import { gone, isAlive } from '../../test/processes'
+import { endAll } from './lifetime'
 import { runProcess } from './run-process'
 import { runWithoutPipes } from './run-without-pipes'
 
@@ -46,6 +48,12 @@ test.skipIf(process.platform === 'win32')(
     expect(told).toEqual(['guards true', 'lets go false'])
   },
 )
+
+test('what is asked for just before a quit ends with the application', async () => {
+  const result = runProcess('sleep', ['600'], { cwd: tmpdir() })
+  await endAll()
+  expect(await result).toMatchObject({ aborted: true })
+})
 
 test('output beyond the limit is dropped and said', async () => {
   const result = await node('process.stdout.write("x".repeat(1e6))', { maxOutputBytes: 1000 })

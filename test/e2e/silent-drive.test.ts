@@ -46,7 +46,7 @@ test('projects on a drive that never answers hold up nothing else', async (conte
   }
 
   const app = await openApp({
-    ...{ home, folder, keepHome: true, settings: { openToHomeOnLaunch: false } },
+    ...{ home, folder: far[0], keepHome: true, settings: { openToHomeOnLaunch: false } },
     through: besideSilentDrive(drive),
   })
   const { page } = app
@@ -61,6 +61,9 @@ test('projects on a drive that never answers hold up nothing else', async (conte
     )
   const note = { title: 'Kept', body: 'text', tags: [], scope: 'global' }
 
+  await page.getByText('Starting agent').waitFor()
+  const projects = page.getByRole('navigation', { name: 'Project', exact: true })
+  await projects.getByRole('button', { name: basename(folder), exact: true }).click()
   await page.locator('.chat-row').getByText('work in project').waitFor()
   expect(await ask('workflows', 'list')).toContain('[]')
   expect(await ask('git', 'status')).toContain('cat')

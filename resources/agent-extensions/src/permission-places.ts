@@ -15,7 +15,8 @@ const MAX_CHARS = 4096
 const askTarget = askOnce((path) => realpath(path).catch(() => path))
 
 /** With links resolved; what leads nowhere, or doesn't answer, stays as it is. */
-const whereItLeads = async (path: string): Promise<string> => (await askTarget(path).inTime) ?? path
+const whereItLeads = async (path: string): Promise<string> =>
+  (await askTarget(path).inTime()) ?? path
 
 /** Folders by their names and by where these lead, without repeating what is the same. */
 async function withTargets(folders: string[]): Promise<string[]> {

@@ -1,7 +1,7 @@
 import { app } from 'electron'
 import { appLog } from '../base/app-log'
 import { getGuiDataDir } from '../base/data-dir'
-import { endAll } from '../base/lifetime'
+import { endApp } from '../base/lifetime'
 import type { EditorGuard } from './editor-guard'
 import { announceQuit } from './ending-instance'
 import type { MainWindow } from './main-window'
@@ -56,7 +56,7 @@ export class Quit {
   }
 
   private async shutDown(): Promise<void> {
-    await endAll()
+    await endApp()
     if (!(await callsAreAnswered())) process.once('exit', endAtOnce)
     this.isShutDown = true
     setImmediate(() => app.quit())

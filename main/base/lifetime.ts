@@ -48,3 +48,14 @@ export async function endAll(): Promise<void> {
     }
   }
 }
+
+let hasEnded = false
+
+/** What started now would outlive the application. */
+export const hasAppEnded = (): boolean => hasEnded
+
+/** Ends all for the last time. */
+export async function endApp(): Promise<void> {
+  await endAll()
+  hasEnded = true
+}

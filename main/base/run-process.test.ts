@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import { gone, isAlive } from '../../test/processes'
-import { endAll } from './lifetime'
+import { endApp } from './lifetime'
 import { runProcess } from './run-process'
 import { runWithoutPipes } from './run-without-pipes'
 
@@ -49,12 +49,6 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
-test('what is asked for just before a quit ends with the application', async () => {
-  const result = runProcess('sleep', ['600'], { cwd: tmpdir() })
-  await endAll()
-  expect(await result).toMatchObject({ aborted: true })
-})
-
 test('output beyond the limit is dropped and said', async () => {
   const result = await node('process.stdout.write("x".repeat(1e6))', { maxOutputBytes: 1000 })
   expect(result).toMatchObject({ code: 0, truncated: true })
@@ -79,4 +73,10 @@ test.skipIf(process.platform !== 'linux').each([
 
 test('a missing program rejects', async () => {
   await expect(runProcess('/no/such/program', [])).rejects.toThrow('ENOENT')
+})
+
+test('no program starts upon an answer that comes once the application has ended', async () => {
+  const result = runProcess('sleep', ['600'], { cwd: tmpdir() })
+  await endApp()
+  await expect(result).rejects.toThrow('quitting')
 })

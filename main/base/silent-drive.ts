@@ -1,8 +1,7 @@
 import { access, constants } from 'node:fs/promises'
-import { setImmediate as afterStart } from 'node:timers/promises'
 import { t } from '../../shared/i18n'
 import { askOnce } from './ask-once'
-import { endsWithApp } from './lifetime'
+import { hasAppEnded } from './lifetime'
 
 /** A disk that is asleep takes seconds to wake, and a busy one may too. */
 const WAKE_MS = 10_000
@@ -19,16 +18,14 @@ const askEntry = askOnce((folder) =>
 export const canEnter = (folder: string): Promise<boolean | undefined> => askEntry(folder).inTime()
 
 /**
- * To be awaited before a program is started in a folder, or a synchronous call looks there: this
- * whole process stands still until the system has done it. Fails when the drive doesn't answer.
+ * To be awaited right before a program is started in a folder, or a synchronous call looks there:
+ * this whole process stands still until the system has done it. Fails when the drive doesn't answer.
  */
 export async function expectAnswer(folder: string): Promise<void> {
-  const { inTime } = askEntry(folder)
-  // A quit must see what is started upon the answer.
-  const answered = endsWithApp(`question to ${folder}`, () => inTime().then(() => afterStart()))
-  const isThere = await inTime(WAKE_MS).finally(answered)
-  if (isThere !== undefined) return
-  throw new Error(t('errors.workspace.folderSilent', { path: folder }))
+  if ((await askEntry(folder).inTime(WAKE_MS)) === undefined) {
+    throw new Error(t('errors.workspace.folderSilent', { path: folder }))
+  }
+  if (hasAppEnded()) throw new Error('The application is quitting')
 }
 
 /** As `expectAnswer`, for what can wait until the drive is back. */

@@ -14,7 +14,7 @@ async function worktree() {
   count++
   const source = repo(`source-${count}`, {
     'a.txt': 'a',
-    '.gitignore': '.env\nown/\nnode_modules/\ndist\n',
+    '.gitignore': '.env\nown/\nnode_modules/\ndist\nbuild/bin\nbuild/certs\nnext-env.d.ts\n',
   })
   const target = path(`tree-${count}`)
   await createGitWorktree({ sourceCwd: source, targetPath: target, branch: 'task' })
@@ -60,6 +60,15 @@ test.each<[string, (target: string, source: string) => void, string]>([
     'dist/.env',
   ],
   [
+    'an ignored folder there',
+    (target) => {
+      write(target, { 'build/tool.js': '' })
+      commit(target, 'Tool')
+      write(target, { 'build/certs/own.key': '' })
+    },
+    'build/certs/',
+  ],
+  [
     'a repository in an ignored folder',
     (target) => {
       mkdirSync(join(target, 'own'))
@@ -100,7 +109,8 @@ test('a worktree goes with its packages and builds, its commits stay on their br
   const head = commit(target, 'Two')
   git(target, 'update-index', '--assume-unchanged', 'a.txt')
   write(target, { 'node_modules/x/i.js': '', 'b/node_modules/y/i.js': '', 'dist/i.js': '' })
-  write(target, { 'build/node_modules/z/i.js': '' })
+  write(target, { 'build/node_modules/z/i.js': '', 'build/bin/app': '', 'next-env.d.ts': '' })
+  write(target, { '.husky/_/.gitignore': '*', '.husky/_/h': '' })
   await removeGitWorktree(source, target)
   expect(existsSync(target)).toBe(false)
   expect(git(source, 'rev-parse', 'task')).toBe(head)

@@ -1,13 +1,17 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { dirname } from 'node:path/posix'
+import { basename, dirname } from 'node:path/posix'
 import { listNames, readStatus, statusEntries } from './changed-paths'
 import { GIT_OPERATION_MARKERS } from './operation-in-progress'
 import { REMADE_FOLDERS } from './remade-folders'
 import { gitValue, hasCommit, lookingGitEnv, runGit } from './run-git'
 
 /** These, and the folders that are made again, count as such only where git ignores them. */
-const REMADE_FILE = /(^|\/)(\.DS_Store|Thumbs\.db|\.eslintcache|[^/]+\.(pyc|tsbuildinfo))$/
+const REMADE_FILES = new Set([
+  ...['.DS_Store', 'Thumbs.db', '.eslintcache', '.stylelintcache', '.coverage', 'coverage.xml'],
+  ...['next-env.d.ts', '.pnp.cjs', '.pnp.loader.mjs', 'install-state.gz'],
+])
+const REMADE_KIND = /\.(pyc|tsbuildinfo|egg-info\/)$/
 const PLACEHOLDER = /(^|\/)\.git(keep|ignore)$/
 
 /** A row of commits to pick may also wait between two of them. */
@@ -19,7 +23,9 @@ const look = async (args: string[], cwd: string) =>
 /** The innermost folder around a path that is called like one that is made again. */
 function remadeFolderOf(path: string): string | null {
   const folders = path.split('/').slice(0, -1)
-  const place = folders.findLastIndex((name) => REMADE_FOLDERS.has(name))
+  const place = folders.findLastIndex(
+    (name, at) => REMADE_FOLDERS.has(name) || REMADE_FOLDERS.has(`${folders[at - 1]}/${name}`),
+  )
   return place < 0 ? null : folders.slice(0, place + 1).join('/')
 }
 
@@ -28,7 +34,7 @@ function remadeFolderOf(path: string): string | null {
  * is one of the project's `own`.
  */
 export function isRemade(worktree: string, path: string, own?: ReadonlySet<string>): boolean {
-  if (REMADE_FILE.test(path)) return true
+  if (REMADE_FILES.has(basename(path)) || REMADE_KIND.test(path)) return true
   const folder = remadeFolderOf(path)
   return folder !== null && !own?.has(folder) && !existsSync(join(worktree, folder, '.git'))
 }

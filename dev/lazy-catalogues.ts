@@ -24,7 +24,8 @@ export const lazyCatalogues: Plugin = {
     filter: { id: CATALOGUE },
     async handler(id) {
       const folder = dirname(id)
-      const files = (await readdir(folder)).filter((file) => file.endsWith('.json'))
+      // Not what an editor keeps beside them.
+      const files = (await readdir(folder)).filter((file) => /^\w+\.json$/.test(file))
       const tables = files.map(async (file): Promise<[string, string]> => {
         this.addWatchFile(join(folder, file))
         return [basename(file, '.json'), await readFile(join(folder, file), 'utf8')]

@@ -7,7 +7,7 @@ import { openBuild } from './new-build'
 
 const ENDED = 2 ** 30
 
-test('a build takes a new folder, and removes only what nobody can run any more', () => {
+test('a build takes a new folder, and removes only earlier ones that nobody can run any more', () => {
   const root = mkdtempSync(join(tmpdir(), 'builds-'))
   onTestFinished(() => rmSync(root, { recursive: true, force: true }))
   const make = (name: string | number, isWhole: boolean, user?: number) => {
@@ -16,7 +16,8 @@ test('a build takes a new folder, and removes only what nobody can run any more'
     if (isWhole) writeFileSync(join(folder, BUILD_RECORD), '')
     if (user) keepBuild(folder, user)
   }
-  make('ui', false)
+  make('installers', false)
+  make(2, false)
   make(8, true, process.ppid)
   make(9, true, ENDED)
   make(10, true)
@@ -26,7 +27,7 @@ test('a build takes a new folder, and removes only what nobody can run any more'
 
   expect(openBuild(root)).toBe(buildFolder(root, 13))
   expect(openBuild(root)).toBe(buildFolder(root, 14))
-  const left = readdirSync(join(root, 'dist')).sort((a, b) => Number(a) - Number(b))
-  expect(left).toEqual(['8', '10', '12', '13', '14'])
+  const left = readdirSync(join(root, 'dist')).sort()
+  expect(left).toEqual(['10', '12', '13', '14', '2', '8', 'installers'])
   expect(newestBuild(root)).toBe(buildFolder(root, 10))
 })

@@ -14,18 +14,17 @@ import { buildApplication } from './build'
 import { ROOT } from './root'
 import { readSourceState } from './source-state'
 
-function isUsed(folder: string): boolean {
+/** Every build names whoever makes it. What names nobody is not ours, or has only just begun. */
+function isLeft(folder: string): boolean {
   const users = join(folder, BUILD_USERS)
-  return existsSync(users) && readdirSync(users).some((pid) => processExists(Number(pid)))
+  return existsSync(users) && !readdirSync(users).some((pid) => processExists(Number(pid)))
 }
 
-/** All but the last whole build, from which somebody may start just now, and those in use. */
+/** All that nobody uses, save the last whole one, from which somebody may start just now. */
 function removeOldBuilds(root: string): void {
-  const dist = join(root, 'dist')
   const last = newestBuild(root)
-  for (const name of readdirSync(dist)) {
-    const folder = join(dist, name)
-    if (folder === last || isUsed(folder)) continue
+  for (const folder of buildNumbers(root).map((number) => buildFolder(root, number))) {
+    if (folder === last || !isLeft(folder)) continue
     // On Windows somebody may hold a file of it; the next build tries again.
     try {
       rmSync(folder, { recursive: true, force: true })

@@ -32,8 +32,9 @@ export function readSourceState(): string {
   )
   const hash = createHash('sha256')
   for (const path of [...FILES, ...inFolders.sort()]) {
-    const { size, mtimeMs } = statSync(join(ROOT, path))
-    hash.update(`${path} ${size} ${mtimeMs}\n`)
+    // An editor's lock is a link into nothing, and its other files come and go.
+    const stats = statSync(join(ROOT, path), { throwIfNoEntry: false })
+    if (stats) hash.update(`${path} ${stats.size} ${stats.mtimeMs}\n`)
   }
   return hash.digest('hex')
 }

@@ -34,6 +34,9 @@ export function MoreRows(props: Props) {
   )
 }
 
+/** A select can neither be searched nor draw more, and the browser takes a second to lay out 10,000. */
+export const MAX_OPTIONS = 3000
+
 /** The same in a select. */
 export function MoreOptions({ count }: { count: number }) {
   const { t } = useTranslation()

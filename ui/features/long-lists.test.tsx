@@ -13,6 +13,8 @@ import { SkillsTab } from './packages/skills-tab'
 import { PermissionRulesEditor } from './settings/rules/permission-rules-editor'
 import { SkillRows } from './skills/skill-rows'
 import { ExtensionSections } from './status/extension-sections'
+import { createTeamRoleDraft } from './teams/editors/role-draft'
+import { RoleRuntime } from './teams/editors/role-runtime'
 import { RunList } from './workflows/run-list'
 
 const COUNT = 5000
@@ -98,3 +100,21 @@ test.each<[string, () => ReactElement]>([
     expect(text.length).toBeLessThan(1_000_000)
   },
 )
+
+test.each<[string, (names: string[]) => ReactElement]>([
+  ['branches', (names) => <BranchOptions branch="main" local={names} />],
+  [
+    'models',
+    (names) => (
+      <RoleRuntime
+        role={createTeamRoleDraft('r', '')}
+        update={nothing}
+        models={names.map((id) => ({ provider: 'gateway', id }))}
+      />
+    ),
+  ],
+])('in a menu each of a few thousand %s can be chosen', (_, draw) => {
+  const names = Array.from({ length: 2500 }, (_, at) => `topic-${at}`)
+  const markup = renderToStaticMarkup(draw(names))
+  for (const name of names) expect(markup).toContain(`${name}</option>`)
+})

@@ -3,7 +3,7 @@ import { GitBranch, LoaderCircle, X } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { GitTarget } from '../../../../shared/types/git'
 import { IconButton } from '../../../controls/icon-button'
-import { MoreOptions } from '../../../controls/more-items'
+import { MAX_OPTIONS, MoreOptions } from '../../../controls/more-items'
 import { shownLine } from '../../../controls/shown-line'
 import { useAction } from '../../../controls/use-action'
 import { useTranslation } from '../../../i18n'
@@ -13,8 +13,6 @@ import { type RepositoryBranches, useBranches } from './use-branches'
 
 /** No branch can be called so. */
 const NEW_BRANCH_OPTION_VALUE = ':new-branch'
-/** Nobody looks through more, and the browser takes seconds to lay them out. */
-const MAX_BRANCHES = 1000
 
 /** The branch of the active workspace, and the way to another. To be mounted anew for each. */
 export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) {
@@ -124,8 +122,8 @@ export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) 
 
 /** The branch that is checked out may have no commit yet, and is in no list then. */
 export function BranchOptions({ branch, local }: Pick<RepositoryBranches, 'branch' | 'local'>) {
-  const drawn = local.slice(0, MAX_BRANCHES)
-  const others = local.slice(MAX_BRANCHES).filter((name) => name !== branch)
+  const drawn = local.slice(0, MAX_OPTIONS)
+  const others = local.slice(MAX_OPTIONS).filter((name) => name !== branch)
   const names = branch === null || drawn.includes(branch) ? drawn : [branch, ...drawn]
   return (
     <>

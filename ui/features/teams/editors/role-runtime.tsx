@@ -5,14 +5,11 @@ import {
   TEAM_ROLE_WORKSPACE_MODES,
 } from '../../../../shared/teams/role-rules'
 import type { ConfiguredModel } from '../../../../shared/types/extensions'
-import { MoreOptions } from '../../../controls/more-items'
+import { MAX_OPTIONS, MoreOptions } from '../../../controls/more-items'
 import { SelectField } from '../../../controls/settings-row'
 import { useTranslation } from '../../../i18n'
 import { Choice, Field, type RolePart, Section } from './parts'
 import { modelGroups } from './role-draft'
-
-/** Of one provider. */
-const MAX_MODELS = 500
 
 export function RoleRuntime({
   role,
@@ -34,13 +31,13 @@ export function RoleRuntime({
           {groups.map(({ provider, models: offered }) => (
             <optgroup key={provider} label={provider || t('team.roles.modelUnknownProvider')}>
               {offered
-                .filter(({ value }, at) => at < MAX_MODELS || value === role.model)
+                .filter(({ value }, at) => at < MAX_OPTIONS || value === role.model)
                 .map(({ id, value, isConfigured }) => (
                   <option key={value} value={value}>
                     {isConfigured ? id : `${id} — ${t('team.roles.modelNotConfigured')}`}
                   </option>
                 ))}
-              <MoreOptions count={offered.length - MAX_MODELS} />
+              <MoreOptions count={offered.length - MAX_OPTIONS} />
             </optgroup>
           ))}
         </SelectField>

@@ -7,12 +7,13 @@ import { failure, handle } from '../base/handle'
 import type { WorkspaceManager } from '../workspaces/workspace-manager'
 import {
   buildWorkspaceRulesStatus,
+  checkedRules,
   formatRules,
   getGlobalPermissionRulesPath,
   importRules,
   readRules,
   removeWorkspaceRules,
-  replaceRules,
+  saveRules,
   saveWorkspaceRules,
   workspaceRulesPath,
 } from './permission-rules'
@@ -67,12 +68,12 @@ export function registerPermissionRulesHandlers({
     }),
   )
 
-  handle('permission-rules:set', (scope, rules, folder) =>
+  handle('permission-rules:set', (scope, rules, folder, basis) =>
     attempt(async () => {
       checkScope(scope)
-      const content = formatRules(rules)
-      if (scope === 'global') await replaceRules(getGlobalPermissionRulesPath(), content)
-      else await saveWorkspaceRules(workspaceAt(folder).path, content)
+      const edit = { rules: checkedRules(rules), basis: basis && checkedRules(basis) }
+      if (scope === 'global') await saveRules(getGlobalPermissionRulesPath(), edit)
+      else await saveWorkspaceRules(workspaceAt(folder).path, edit)
       return { ok: true }
     }),
   )

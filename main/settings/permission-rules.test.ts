@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -65,8 +66,16 @@ test('without a workspace only the global rules exist', async () => {
   expect((await request('permission-rules:workspace-status')).workspacePath).toBeNull()
 })
 
-test('rules that a typo has spoilt are kept when new ones are saved', async () => {
-  writeFileSync(path('data/permission-rules.json'), '{ "version": 1, "rules": [,] }')
+test('rules that are out of reach, or that a typo has spoilt, are kept when new ones are saved', async () => {
+  const file = path('data/permission-rules.json')
+  rmSync(file)
+  symlinkSync(file, file)
+  expect(await request('permission-rules:set', 'global', [])).toMatchObject({
+    error: expect.stringContaining('ELOOP'),
+  })
+  expect(readlinkSync(file)).toBe(file)
+  rmSync(file)
+  writeFileSync(file, '{ "version": 1, "rules": [,] }')
   expect(await request('permission-rules:set', 'global', [])).toEqual({ ok: true })
   const aside = readdirSync(path('data')).find((name) => name.includes('rules.json.damaged'))
   expect(readFileSync(path('data', aside ?? ''), 'utf8')).toContain('[,]')
@@ -121,6 +130,29 @@ test('a link that a project has in place of its rules is replaced, not followed'
   expect(await request('permission-rules:set', 'workspace', [])).toEqual({ ok: true })
   expect(await readRules(workspaceRulesPath(folder))).toEqual({ rules: [], exists: true })
   expect(readFileSync(join(folder, '.git/config'), 'utf8')).toBe(before)
+})
+
+test('rules that came into the file while others were edited stay', async () => {
+  const folder = repo('pulled', { a: 'a' })
+  const linked = repo('pulled-link', { 'rules.json': '' })
+  for (const project of [folder, linked]) {
+    await manager.createWorkspace('pulled', project)
+    mkdirSync(join(project, '.vell-desktop'))
+  }
+  symlinkSync('../rules.json', workspaceRulesPath(linked))
+  const deny = (match: string): PermissionRule => ({ action: 'deny', tool: '*', match })
+  const stored = ['.env', 'kept', 'removed', 'added'].map(deny)
+  const [edited, basis] = [['kept', 'added'].map(deny), ['kept', 'removed'].map(deny)]
+  for (const [scope, project, file] of [
+    ['global', undefined, path('data/permission-rules.json')],
+    ['workspace', folder, workspaceRulesPath(folder)],
+    ['workspace', linked, workspaceRulesPath(linked)],
+  ] as const) {
+    writeFileSync(file, JSON.stringify({ version: 1, rules: stored }))
+    const answer = await request('permission-rules:set', scope, edited, project, basis)
+    expect(answer).toEqual({ ok: true })
+    expect((await readRules(file)).rules).toEqual(['kept', 'added', '.env'].map(deny))
+  }
 })
 
 test('rules that lead to a file without end stop nobody', async () => {

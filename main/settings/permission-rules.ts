@@ -29,11 +29,13 @@ export const workspaceRulesPath = (folder: string): string =>
 const parseRules = (text: string): PermissionRule[] =>
   validatePermissionRulesFile(parseJson(text)).rules
 
+/** A copy of the rules; fails when they are none. */
+export const checkedRules = (rules: unknown): PermissionRule[] =>
+  validatePermissionRulesFile({ version: PERMISSION_RULES_VERSION, rules }).rules
+
 /** The content of a rules file; fails when the rules are none. */
-export function formatRules(rules: unknown): string {
-  const file = validatePermissionRulesFile({ version: PERMISSION_RULES_VERSION, rules })
-  return `${JSON.stringify(file, null, 2)}\n`
-}
+export const formatRules = (rules: unknown): string =>
+  `${JSON.stringify({ version: PERMISSION_RULES_VERSION, rules: checkedRules(rules) }, null, 2)}\n`
 
 export async function readRules(
   path: string | null,
@@ -59,17 +61,43 @@ export async function importRules(path: string): Promise<PermissionRule[]> {
 const writableWorkspaceRulesPath = (folder: string) =>
   resolveInsideWorkspace(folder, workspaceRulesPath(folder), 'write')
 
-/** A file that can't be understood may hold rules that a typo has spoilt: it is kept. */
-export async function replaceRules(path: string, content: string): Promise<void> {
-  await readRules(path).catch(() => setAsideSync(path))
-  await writeStoreFile(path, content)
+interface RulesEdit {
+  rules: PermissionRule[]
+  /** What the file held when the editing began. Without it, everything there is replaced. */
+  basis: PermissionRule[] | undefined
 }
 
-export async function saveWorkspaceRules(folder: string, content: string): Promise<void> {
+/** The edited rules, and those that have come into the file since, by hand or with a pull. */
+function contentAfter({ rules, basis }: RulesEdit, stored: PermissionRule[] = []): string {
+  const known = new Set([...rules, ...(basis ?? stored)].map((rule) => JSON.stringify(rule)))
+  return formatRules([...rules, ...stored.filter((rule) => !known.has(JSON.stringify(rule)))])
+}
+
+/** Undefined for a file that can't be understood. */
+async function readForSave(path: string): Promise<PermissionRule[] | undefined> {
+  try {
+    return (await readRules(path)).rules
+  } catch (error) {
+    // Out of reach for now is not damaged.
+    if ((error as NodeJS.ErrnoException).code) throw error
+    return undefined
+  }
+}
+
+export async function saveRules(path: string, edit: RulesEdit): Promise<void> {
+  const stored = await readForSave(path)
+  // It may hold rules that a typo has spoilt.
+  if (!stored) setAsideSync(path)
+  await writeStoreFile(path, contentAfter(edit, stored))
+}
+
+export async function saveWorkspaceRules(folder: string, edit: RulesEdit): Promise<void> {
   const path = await writableWorkspaceRulesPath(folder)
-  // The project may come from anyone: its own link could lead to git's files.
-  if (await isLink(path)) await replaceFile(path, content, path + temporarySuffix())
-  else await replaceRules(path, content)
+  if (await isLink(path)) {
+    // The project may come from anyone: its own link could lead to git's files.
+    const content = contentAfter(edit, await readForSave(path))
+    await replaceFile(path, content, path + temporarySuffix())
+  } else await saveRules(path, edit)
   // No need to warn the user of rules that they wrote themselves.
   const { permissionRulesAckWorkspaces: known } = await loadAppSettings(folder)
   if (!known.includes(folder)) {

@@ -210,10 +210,12 @@ export interface BridgeRequests {
     scope: PermissionScope,
     folder?: string,
   ) => ActionResult<{ rules: PermissionRule[]; exists: boolean }>
+  /** `basis` is what the file held when the editing began: what has come into it since stays. */
   'permission-rules:set': (
     scope: PermissionScope,
     rules: PermissionRule[],
     folder?: string,
+    basis?: PermissionRule[],
   ) => ActionResult
   'permission-rules:import': () => DialogResult<{ rules: PermissionRule[] }>
   'permission-rules:export': (rules: PermissionRule[]) => DialogResult

@@ -142,10 +142,19 @@ test('rules and agent count from Save on', async () => {
   expect(existsSync(join(folder, 'x'))).toBe(true)
 
   await openSettings(page)
+  const remove = page.getByRole('button', { name: 'Remove rule 999', exact: true })
+  await remove.waitFor()
+  const pulled = { action: 'deny', tool: '*', match: '.env' }
+  writeFileSync(rulesFile, JSON.stringify({ version: 1, rules: [pulled, ...rules] }))
+  await remove.click()
   const agents = page.getByLabel('Agent Installation')
   await agents.selectOption(qor)
   await page.getByText('This change applies to new sessions.').waitFor()
   await save(page)
+  expect(JSON.parse(readFileSync(rulesFile, 'utf8')).rules).toEqual([
+    ...rules.toSpliced(998, 1),
+    pulled,
+  ])
   expect(stored(dataDir)).toMatchObject({ vellExecutablePath: qor, vellEngine: 'qor' })
   await page
     .getByRole('button', { name: /New session/ })

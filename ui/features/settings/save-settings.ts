@@ -1,9 +1,10 @@
 import { PAGE_DEFAULT_SETTINGS } from '../../../shared/settings/app-settings'
-import type { PermissionRule, PermissionScope } from '../../../shared/types/permissions'
+import type { PermissionScope } from '../../../shared/types/permissions'
 import type { AppSettings } from '../../../shared/types/settings'
 import { formatIpcError, inBackground } from '../../failures'
 import { t } from '../../i18n'
 import { useAppStore } from '../../store'
+import type { PermissionRulesDraft } from '../../store/settings/app-settings'
 import type { RulesProblem } from './form'
 import { normalizedRules, validateRuleList } from './rules/rule-list'
 
@@ -23,7 +24,7 @@ const NOT_SAVED = { saved: false, areSettingsSaved: false }
 
 interface EditedRules {
   scope: PermissionScope
-  rules: PermissionRule[]
+  draft: PermissionRulesDraft
   folder: string | undefined
 }
 
@@ -31,16 +32,17 @@ interface EditedRules {
 function editedRules(): EditedRules[] {
   const { permissionRulesDrafts, activeWorkspace } = useAppStore.getState()
   return SCOPES.flatMap((scope) => {
-    const rules = permissionRulesDrafts[scope]
+    const draft = permissionRulesDrafts[scope]
     const folder = scope === 'workspace' ? activeWorkspace?.path : undefined
-    return rules ? [{ scope, rules, folder }] : []
+    return draft ? [{ scope, draft, folder }] : []
   })
 }
 
-async function saveRules({ scope, rules, folder }: EditedRules): Promise<RulesProblem | null> {
+async function saveRules({ scope, draft, folder }: EditedRules): Promise<RulesProblem | null> {
   const { permissionRules } = window.vellDesktop
+  const rules = normalizedRules(draft.rules)
   const answer = await permissionRules
-    .set(scope, normalizedRules(rules), folder)
+    .set(scope, rules, folder, draft.basis)
     .catch((error) => ({ ok: false as const, error: formatIpcError(error) }))
   if (!answer.ok) {
     return {
@@ -48,7 +50,12 @@ async function saveRules({ scope, rules, folder }: EditedRules): Promise<RulesPr
       text: t(`settings.permissionRules.saveError_${scope}`, { error: answer.error }),
     }
   }
-  useAppStore.getState().settlePermissionRulesDraft(scope, rules)
+  const { permissionRulesDrafts, setPermissionRulesDraft } = useAppStore.getState()
+  const newer = permissionRulesDrafts[scope]
+  if (newer?.basis === draft.basis) {
+    // What was typed meanwhile changes what is written now.
+    setPermissionRulesDraft(scope, newer === draft ? null : { ...newer, basis: rules })
+  }
   return null
 }
 
@@ -74,8 +81,8 @@ export async function saveNow(patch: Partial<AppSettings>): Promise<SaveOutcome>
 /** Saves what was edited. Whatever is typed meanwhile stays for the next time. */
 export async function saveSettingsForm(sizes: Partial<AppSettings>): Promise<SaveOutcome> {
   const edited = editedRules()
-  for (const { scope, rules } of edited) {
-    const text = validateRuleList(rules)
+  for (const { scope, draft } of edited) {
+    const text = validateRuleList(draft.rules)
     if (text) return { ...NOT_SAVED, rulesProblem: { scope, text } }
   }
   const { settingsDraft, settleSettingsDraft, loadSettings, loadAgentInstallInfo } =

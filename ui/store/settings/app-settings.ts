@@ -12,12 +12,18 @@ import { createStaleGuard } from '../stale-guard'
 import type { Slice } from '../store'
 import { loadUserThemes } from './user-themes'
 
+export interface PermissionRulesDraft {
+  rules: PermissionRule[]
+  /** What the file held when the editing began. */
+  basis: PermissionRule[]
+}
+
 export interface SettingsSlice {
   settings: AppSettings | null
   /** Unsaved edits of the settings screen; they count before the saved settings. */
   settingsDraft: Partial<AppSettings>
   /** Null where nothing is edited. */
-  permissionRulesDrafts: Record<PermissionScope, PermissionRule[] | null>
+  permissionRulesDrafts: Record<PermissionScope, PermissionRulesDraft | null>
   loadSettings: () => Promise<void>
   /**
    * Saves the given settings; a failure reaches the caller. Answers what is saved but could not be
@@ -25,10 +31,10 @@ export interface SettingsSlice {
    */
   saveSettings: (patch: Partial<AppSettings>) => Promise<string[]>
   setSettingsDraft: (patch: Partial<AppSettings>) => void
-  setPermissionRulesDraft: (scope: PermissionScope, rules: PermissionRule[] | null) => void
+  setPermissionRulesDraft: (scope: PermissionScope, draft: PermissionRulesDraft | null) => void
   /** Ends those drafts that are still what was saved. */
   settleSettingsDraft: (saved: Partial<AppSettings>) => void
-  settlePermissionRulesDraft: (scope: PermissionScope, saved: PermissionRule[] | null) => void
+  settlePermissionRulesDraft: (scope: PermissionScope, saved: PermissionRulesDraft | null) => void
   updateSkillGroups: (change: (groups: SkillGroup[]) => SkillGroup[]) => Promise<void>
   saveSidebarWidth: (width: number) => Promise<void>
   toggleSessionGroupCollapsed: (projectPath: string) => Promise<void>
@@ -72,11 +78,11 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
   },
   setSettingsDraft: (patch) =>
     set(({ settingsDraft }) => ({ settingsDraft: { ...settingsDraft, ...patch } })),
-  setPermissionRulesDraft: (scope, rules) =>
+  setPermissionRulesDraft: (scope, draft) =>
     set(({ permissionRulesDrafts }) =>
-      permissionRulesDrafts[scope] === rules
+      permissionRulesDrafts[scope] === draft
         ? {}
-        : { permissionRulesDrafts: { ...permissionRulesDrafts, [scope]: rules } },
+        : { permissionRulesDrafts: { ...permissionRulesDrafts, [scope]: draft } },
     ),
   settleSettingsDraft: (saved) =>
     set(({ settingsDraft }) => ({

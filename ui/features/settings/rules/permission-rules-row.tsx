@@ -25,14 +25,18 @@ export function PermissionRulesRow() {
     if (rulesProblem) setScope(rulesProblem.scope)
   }, [rulesProblem])
 
-  const rules = drafts[scope] ?? saved[scope].rules
+  const rulesOf = (shown: PermissionScope) => drafts[shown]?.rules ?? saved[shown].rules
+  const rules = rulesOf(scope)
   const report = (text: string) => setRulesProblem({ scope, text })
   const change = (next: typeof rules, changed = scope) => {
     setRulesProblem(null)
-    setPermissionRulesDraft(changed, next)
+    setPermissionRulesDraft(changed, {
+      rules: next,
+      basis: drafts[changed]?.basis ?? saved[changed].rules,
+    })
   }
   const edit: typeof change = (next, changed = scope) => {
-    // A draft of what was there before would replace rules that nobody has seen.
+    // A draft of what was there before would bring back what has gone since.
     if (drafts[changed] || !isReading()) change(next, changed)
   }
 
@@ -107,7 +111,7 @@ export function PermissionRulesRow() {
         onExport={exportRules}
         scope={scope}
         workspaceExists={saved.workspace.exists}
-        onCopyFromGlobal={() => edit([...(drafts.global ?? saved.global.rules)], 'workspace')}
+        onCopyFromGlobal={() => edit([...rulesOf('global')], 'workspace')}
         onRemoveWorkspace={removeWorkspaceRules}
         workspaceActive={folder !== undefined}
         workspaceTrusted={status?.trusted ?? false}

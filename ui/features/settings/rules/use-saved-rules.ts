@@ -33,7 +33,7 @@ async function readRules(scope: PermissionScope, folder: string | undefined): Pr
 /** The rules files of a workspace as they stand on disk, read again whenever a draft ends. */
 export function useSavedRules(
   folder: string | undefined,
-  drafts: Record<PermissionScope, PermissionRule[] | null>,
+  drafts: Record<PermissionScope, object | null>,
 ) {
   const [read, setRead] = useState<Read>({ folder, global: EMPTY, workspace: EMPTY, status: null })
   const [loads, setLoads] = useState(0)

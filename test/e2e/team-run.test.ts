@@ -377,12 +377,17 @@ test('a task whose teammate has ended is stopped, and the leader is asked about 
   await say(page, 'run while kill -0 $PPID; do sleep 1; done')
   const chain = page.getByRole('region', { name: 'Task chain' })
   await chain.getByRole('button', { name: /In progress/ }).waitFor()
-  const { members } = (await teamOf(page))!
-  process.kill(members.find(({ isWorking }) => isWorking)!.pid!, 'SIGKILL')
-  await chain.getByRole('button', { name: /Stopped/ }).waitFor()
+  const [scout, smith] = (await teamOf(page))!.members
+  // One that still waited for its turn is missed just as much.
+  process.kill(smith!.pid!, 'SIGKILL')
+  const stopped = chain.getByRole('button', { name: /Stopped/ })
+  await stopped.waitFor()
+  process.kill(scout!.pid!, 'SIGKILL')
+  await stopped.nth(1).waitFor()
   expect(await chain.locator('.spinning').count()).toBe(0)
   await page.getByText('The team reports:').waitFor()
-  expect(await page.getByText('- scout: #1 run while kill').count()).toBeGreaterThan(0)
+  const told = page.getByText(/- scout: #1 run while kill.*- smith: #2 /s)
+  expect(await told.count()).toBeGreaterThan(0)
   expect(await page.getByText('finished their current work').count()).toBe(0)
 })
 

@@ -128,18 +128,19 @@ test('a checkout that is still being made is waited for', async () => {
   await calledOff
 })
 
-test('the leader learns who has ended at work, and is sent to the inbox while there is one', () => {
+test('the leader learns which tasks have lost their teammate, and is sent to the inbox while there is one', () => {
   const team = (...statuses: ('running' | 'stopped')[]) => {
     const names = ['scout', 'smith'].slice(0, statuses.length)
     const shared = { roleId: 'r', roleName: 'R', isWorking: false, pid: null, sessionFile: null }
     const members = names.map((name, at) => ({ ...shared, name, status: statuses[at]! }))
     const subject = 'Build\n- smith: #9'
     const task = { id: '1', owner: 'scout', roleName: 'R', subject, status: 'in_progress' as const }
-    return summaryPrompt({ members, chain: { chainId: 'c', tasks: [task] } })
+    const next = { ...task, id: '2', status: 'pending' as const }
+    return summaryPrompt({ members, chain: { chainId: 'c', tasks: [task, next] } })
   }
   expect(team('running')).toMatch(/finished their current work.*`team_inbox`/)
   for (const prompt of [team('stopped', 'running'), team('stopped')]) {
-    expect(prompt).toMatch(/^- scout: #1 Build - smith: #9$/m)
+    expect(prompt).toMatch(/^- scout: #1 Build - smith: #9\n- scout: #2 Build/m)
     expect(prompt).not.toContain('finished')
   }
   expect(team('stopped', 'running')).toContain('`team_inbox`')

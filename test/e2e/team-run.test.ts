@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -9,7 +9,7 @@ import { eventually } from '../eventually'
 import { gitSandbox } from '../git'
 import { environmentOf, gone } from '../processes'
 import { type App, openApp } from './app'
-import { saveTeam, startTeam } from './live-team'
+import { giveTasks, saveTeam, startTeam } from './live-team'
 
 const { git, repo } = gitSandbox()
 const ROLE_IDS = [1, 2].map((number) => `0b0f6c1e-0000-4000-8000-00000000000${number}`)
@@ -59,7 +59,8 @@ const teamOf = (page: Page) =>
 
 test('a team works through its tasks in order, reports, and ends with the application', async () => {
   const folder = repo('project', { 'notes.txt': 'one' })
-  const { page, dataDir } = await openApp({ folder, settings: { openToHomeOnLaunch: false } })
+  const app = await openApp({ folder, settings: { openToHomeOnLaunch: false } })
+  const { page, dataDir } = app
   await page.getByText(/Vell running/).waitFor()
   await saveSquad(page)
   const [first, second] = await Promise.all([start(page), start(page)])
@@ -132,7 +133,8 @@ test('a team works through its tasks in order, reports, and ends with the applic
   const description = `run until [ -e ${halfway} ]; do sleep 0.1; done`
   file('1', { status: 'in_progress', description })
   file('2', { status: 'in_progress' })
-  await startTeam(page, await saveTeam(page, 'Solo', ['Scout']))
+  const solo = await saveTeam(page, 'Solo', ['Scout'])
+  await startTeam(page, solo)
   expect(await shownTasks()).toEqual(['1'])
   file('2', { status: 'pending', owner: '' })
   writeFileSync(halfway, '')
@@ -140,6 +142,24 @@ test('a team works through its tasks in order, reports, and ends with the applic
     expect(await shownTasks()).toEqual(['1', '2'])
     expect(await statuses()).toEqual(['completed', 'completed'])
   })
+
+  // What is left of an older chain shows too, and stays when more is given meanwhile.
+  const give = () => giveTasks(app, [{ subject: 'More', description: 'help', assignee: 'scout' }])
+  await give()
+  await eventually(async () => {
+    expect(await shownTasks()).toEqual(['3'])
+    expect(await statuses()).toEqual(['completed'])
+  })
+  await page.evaluate((id) => window.vellDesktop.teamActive.stop(id), runtimeId)
+  rmSync(halfway)
+  file('1', { status: 'pending' })
+  await startTeam(page, solo)
+  expect(await shownTasks()).toEqual(['1', '2'])
+  await eventually(async () => expect((await teamOf(page))?.members[0]?.isWorking).toBe(true))
+  await give()
+  await eventually(async () => expect(await shownTasks()).toEqual(['1', '4']))
+  writeFileSync(halfway, '')
+  await eventually(async () => expect(await statuses()).toEqual(['completed', 'completed']))
 })
 
 const isTeammate = (pid: number) => environmentOf(pid).VELL_TEAMS_WORKER === '1'

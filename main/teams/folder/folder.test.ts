@@ -26,6 +26,7 @@ import {
   allocateTaskIds,
   createPlannedTeamTaskChain,
   readLatestTeamTaskChain,
+  readOpenTeamTaskChains,
   readTeamTaskChainProgress,
 } from './team-tasks'
 
@@ -163,6 +164,12 @@ test('a chain is written whole, announced, and read back as it goes on', async (
   rmSync(file)
   const progress = await readTeamTaskChainProgress(dir, 't', latest!.tasks)
   expect(progress).toEqual(latest!.tasks)
+
+  const open = async () => (await readOpenTeamTaskChains(dir, 't'))?.tasks.map(({ id }) => id)
+  expect(await open()).toEqual(['1', '3'])
+  const last = { ...read('tasks/t/3.json'), status: 'completed' }
+  writeFileSync(join(dir, 'tasks/t/3.json'), JSON.stringify(last))
+  expect(await open()).toEqual(['1'])
 })
 
 test('messages are added to what is there', async () => {

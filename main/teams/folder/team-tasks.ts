@@ -6,6 +6,7 @@ import { cutText } from '../../../shared/text/cut-text'
 import type { TeamChain, TeamChainTask } from '../../../shared/types/teams'
 import { isRecord } from '../../../shared/values'
 import { isString } from '../../base/arguments'
+import { mapWithConcurrency } from '../../base/map-with-concurrency'
 import { writeStoreFile } from '../../base/store-file'
 import { withFileLock } from './file-lock'
 import { writeMailboxMessage } from './mailbox'
@@ -14,6 +15,7 @@ import { readSharedJson } from './shared-json'
 
 const HIGH_WATER_MARK_FILE = '.highwatermark'
 const MAX_SUBJECT_LENGTH = 200
+const READS_AT_ONCE = 32
 const STATUSES = ['pending', 'in_progress', 'completed'] as const
 
 export interface PlannedStage {
@@ -131,23 +133,25 @@ export function readTeamTaskChainProgress(
   tasks: TeamChainTask[],
 ): Promise<TeamChainTask[]> {
   const folder = taskListDir(teamDir, taskListId)
-  return Promise.all(
-    tasks.map(async (task) => {
-      const read = await readSharedJson(taskPath(folder, task.id))
-      if (!isRecord(read)) return task
-      const metadata = isRecord(read.metadata) ? read.metadata : {}
-      return {
-        id: task.id,
-        owner: textOr(read.owner, task.owner),
-        roleName: textOr(metadata.roleName, task.roleName),
-        subject: textOr(read.subject, task.subject),
-        status: statusOf(read.status) ?? task.status,
-      }
-    }),
-  )
+  return mapWithConcurrency(tasks, READS_AT_ONCE, async (task) => {
+    const read = await readSharedJson(taskPath(folder, task.id))
+    if (!isRecord(read)) return task
+    const metadata = isRecord(read.metadata) ? read.metadata : {}
+    return {
+      id: task.id,
+      owner: textOr(read.owner, task.owner),
+      roleName: textOr(metadata.roleName, task.roleName),
+      subject: textOr(read.subject, task.subject),
+      status: statusOf(read.status) ?? task.status,
+    }
+  })
 }
 
-function toChainTask(read: unknown): (TeamChainTask & { chainId: string }) | null {
+type StoredTask = TeamChainTask & { chainId: string }
+
+/** Null for what belongs to no chain. */
+async function readChainTask(folder: string, number: number): Promise<StoredTask | null> {
+  const read = await readSharedJson(taskPath(folder, String(number)))
   if (!isRecord(read) || !isRecord(read.metadata)) return null
   const { id, owner, subject } = read
   const { chainId, roleName } = read.metadata
@@ -163,21 +167,41 @@ function toChainTask(read: unknown): (TeamChainTask & { chainId: string }) | nul
   }
 }
 
+/** Tasks of several chains go by the last one's id. */
+function toChain(stored: StoredTask[]): TeamChain | null {
+  const chainId = stored.at(-1)?.chainId
+  const tasks = stored.map(({ chainId: _, ...task }) => task)
+  return chainId === undefined ? null : { chainId, tasks }
+}
+
 /** The newest chain of a session, whether or not its team still runs. */
 export async function readLatestTeamTaskChain(
   teamDir: string,
   taskListId: string,
 ): Promise<TeamChain | null> {
   const folder = taskListDir(teamDir, taskListId)
-  let chainId: string | undefined
-  const tasks: TeamChainTask[] = []
+  const tasks: StoredTask[] = []
   for (const number of await taskNumbers(folder)) {
-    const read = toChainTask(await readSharedJson(taskPath(folder, String(number))))
-    if (!read) continue
-    chainId ??= read.chainId
-    if (read.chainId !== chainId) break
-    const { chainId: _, ...task } = read
+    const task = await readChainTask(folder, number)
+    if (!task) continue
+    if (tasks[0] && tasks[0].chainId !== task.chainId) break
     tasks.unshift(task)
   }
-  return chainId === undefined ? null : { chainId, tasks }
+  return toChain(tasks)
+}
+
+/** The chains of a session in which something is left to do, in one. */
+export async function readOpenTeamTaskChains(
+  teamDir: string,
+  taskListId: string,
+): Promise<TeamChain | null> {
+  const folder = taskListDir(teamDir, taskListId)
+  const numbers = (await taskNumbers(folder)).reverse()
+  const read = await mapWithConcurrency(numbers, READS_AT_ONCE, (number) =>
+    readChainTask(folder, number),
+  )
+  const tasks = read.filter((task) => task !== null)
+  const open = tasks.filter(({ status }) => status !== 'completed')
+  const openChains = new Set(open.map(({ chainId }) => chainId))
+  return toChain(tasks.filter(({ chainId }) => openChains.has(chainId)))
 }

@@ -1,15 +1,15 @@
 import { tasksOf } from '../../../shared/teams/task-status'
-import type { TeamChain, TeamMember } from '../../../shared/types/teams'
+import type { TeamChain, TeamChainTask, TeamMember } from '../../../shared/types/teams'
 import { isSameData } from '../../../shared/values'
 import {
   type CreatedChain,
   createPlannedTeamTaskChain,
   type PlannedStage,
-  readLatestTeamTaskChain,
+  readOpenTeamTaskChains,
   readTeamTaskChainProgress,
 } from '../folder/team-tasks'
 
-/** The tasks of a running team: those that it was given, or until then what the last run left it. */
+/** The tasks of a running team: those that it was given last, and what it still does of older ones. */
 export class LiveChain {
   shown: TeamChain | null = null
   private filed: TeamChain | null = null
@@ -23,7 +23,7 @@ export class LiveChain {
 
   /** Woken again, the teammates go on at once with what they had not finished. */
   async resume(): Promise<void> {
-    this.filed = await readLatestTeamTaskChain(this.teamDir, this.taskListId)
+    this.filed = await readOpenTeamTaskChains(this.teamDir, this.taskListId)
     this.isOld = true
     this.shown = this.visiblePart()
   }
@@ -43,13 +43,19 @@ export class LiveChain {
 
   async create(stages: PlannedStage[]): Promise<CreatedChain> {
     const created = await createPlannedTeamTaskChain(this.teamDir, this.taskListId, stages)
-    this.filed = {
-      chainId: created.chainId,
-      tasks: created.tasks.map(({ blockedBy: _, ...task }) => ({ ...task, status: 'pending' })),
-    }
+    const tasks = created.tasks.map(
+      ({ blockedBy: _, ...task }): TeamChainTask => ({ ...task, status: 'pending' }),
+    )
+    this.filed = { chainId: created.chainId, tasks: [...this.underWay(), ...tasks] }
     this.isOld = false
     this.shown = this.filed
     return created
+  }
+
+  /** Teammates finish these before they begin new ones. While nobody works, what is left is stuck. */
+  private underWay(): TeamChainTask[] {
+    if (!this.members.some(({ isWorking }) => isWorking)) return []
+    return this.shown?.tasks.filter(({ status }) => status !== 'completed') ?? []
   }
 
   /**

@@ -1,7 +1,7 @@
 import { tasksWith } from '../../../shared/teams/task-status'
 import type { TeamSnapshot } from '../../../shared/types/teams'
 
-/** The chain alone doesn't tell: a teammate may still work on a task of the chain before it. */
+/** The chain alone doesn't tell: its files are read a moment after a teammate has begun. */
 export const isTeamBusy = (team: TeamSnapshot | undefined): boolean =>
   team !== undefined &&
   (team.state === 'starting' ||

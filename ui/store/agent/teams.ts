@@ -1,4 +1,4 @@
-import type { TeamTaskStatus } from '../../../shared/teams/task-status'
+import { type TeamTaskStatus, taskAtHand } from '../../../shared/teams/task-status'
 import type {
   TeamActiveReport,
   TeamChain,
@@ -127,9 +127,9 @@ function followTask(
   teams: TeamActiveReport,
 ): TeamTranscriptSelection {
   const tasks = teams[shown.runtimeId]?.chain?.tasks ?? []
-  const task =
-    tasks.find(({ id }) => id === shown.taskId) ??
-    tasks.find(({ owner }) => owner === shown.memberName)
+  const atHand = taskAtHand(shown.memberName, tasks)
+  const last = tasks.find(({ id }) => id === shown.taskId)
+  const task = atHand?.status === 'in_progress' ? atHand : (last ?? atHand)
   if (!task) return shown
   const next = { ...shown, taskId: task.id, subject: task.subject, status: task.status }
   return isSameData(shown, next) ? shown : next

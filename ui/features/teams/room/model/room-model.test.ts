@@ -46,6 +46,17 @@ test('trouble shows before work, and a nameless role by its owner', () => {
   expect(progress).toEqual({ done: 1, total: 4, running: true })
 })
 
+test('of several tasks a teammate shows the one at hand', () => {
+  const shown = (...statuses: RoomStage['status'][]) => {
+    const stages = chain(...statuses.map((status): [string, typeof status] => ['a', status]))
+    const [agent] = buildRoom([member('a')], stages).agents
+    return `${agent!.stage!.id} ${agent!.state}`
+  }
+  expect(shown('completed', 'pending', 'in_progress')).toBe('3 working')
+  expect(shown('completed', 'pending', 'pending')).toBe('2 idle')
+  expect(shown('completed', 'completed')).toBe('2 done')
+})
+
 test('a stage is handed on from the owner of the one before', () => {
   expect(handoffPair(chain(['a', 'completed'], ['b', 'in_progress'], ['c', 'pending']))).toEqual({
     from: 'a',

@@ -1,3 +1,4 @@
+import { taskAtHand } from '../../../../../shared/teams/task-status'
 import { avatarFor } from './avatar'
 import { seatAt } from './floor-plan'
 import type {
@@ -12,7 +13,7 @@ import type {
 
 export function buildRoom(members: RoomMember[], tasks: RoomStage[]): RoomModel {
   const agents = members.map((member, index): RoomAgent => {
-    const stage = tasks.find(({ owner }) => owner === member.owner) ?? null
+    const stage = taskAtHand(member.owner, tasks) ?? null
     return {
       owner: member.owner,
       roleName: member.roleName.trim() || member.owner,

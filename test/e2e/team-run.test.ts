@@ -385,6 +385,9 @@ test('a team in trouble says so, and can be stopped', async () => {
   for (const { pid } of members) await gone(pid!)
   await log.getByText('Stopped', { exact: true }).first().waitFor()
   expect(await log.locator('.spinning').count()).toBe(0)
+  // What nobody had begun waits for the next team.
+  await page.getByRole('button', { name: 'Team tasks' }).click()
+  await chain.getByText('Pending').nth(1).waitFor()
 }, 120_000)
 
 test('a task whose teammate has ended is stopped, and the leader is asked about it', async () => {

@@ -223,6 +223,9 @@ test('new trust waits for the end of a turn, and of work beside it; trust taken 
     expect(trustOf(working)).toMatchObject({ VELL_DESKTOP_WORKSPACE_TRUSTED: '1' }),
   )
   expect(manager.getSessionRuntime(working)?.activity).toBe('completed')
+  const wereCutShort = () =>
+    [idle, working].map((tab) => manager.getSessionRuntime(tab)?.wasCutShort === true)
+  expect(wereCutShort()).toEqual([false, false])
 
   isKept = true
   rmSync(goOn)
@@ -230,6 +233,9 @@ test('new trust waits for the end of a turn, and of work beside it; trust taken 
   await manager.promptSessionRuntime(working, 'go')
   expect(await trust(false)).toEqual([true, true])
   expect(manager.getSessionRuntime(working)).toMatchObject({ status: 'running', activity: null })
+  expect(wereCutShort()).toEqual([false, true])
+  await manager.promptSessionRuntime(working, 'again')
+  await eventually(() => expect(wereCutShort()).toEqual([false, false]))
 })
 
 test('a folder that also belongs to a linked task is trusted in both, even if the task cannot be told', async () => {

@@ -80,6 +80,8 @@ export interface SessionRuntimeInfo extends VellStatus {
   workingSince?: number
   /** Its agent works on a command outside a turn, such as a compaction. */
   owesAnswer?: boolean
+  /** Its agent was stopped or died in the middle of its work, and no turn has begun since. */
+  wasCutShort?: true
   /** What its agent was started with, and keeps until it is restarted. */
   permissionMode?: PermissionMode
   active: boolean

@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type AgentScript, qorAgent, readCommands, readLog } from '../../dev/agent/testing'
 import { createHome } from '../../dev/launch'
@@ -162,6 +163,49 @@ test('a refused prompt says why; a killed agent leaves what it said and what hap
   await eventually(() => expect(told()).toEqual(['too early', 'again', 'go on']))
   expect(await page.locator('.session-tabs .tab').count()).toBe(1)
 })
+
+const setTrust = (page: Page, isTrusted: boolean) =>
+  page.evaluate((is) => window.vellDesktop.permissionRules.setWorkspaceTrust(is), isTrusted)
+
+test.each([
+  ['trust is taken back', (page: Page) => setTrust(page, false)],
+  [
+    'its agent dies',
+    async (page: Page) => {
+      const tabs = await page.evaluate(() => window.vellDesktop.session.listRuntimes())
+      process.kill(tabs.find(({ activity }) => activity === 'working')!.pid!, 'SIGKILL')
+    },
+  ],
+])(
+  'when %s in mid-turn, what waited for its end waits for the user, also behind another session',
+  async (_why, cutTurn) => {
+    const { page, say, told } = await openChat(() => ({
+      on: { prompt: [[{ run: [{ say: 'Half of the' }, { wait: 'forever' }] }]] },
+    }))
+    const queue = page.getByRole('region', { name: 'Queued messages' })
+    const answer = page.locator('.chat-live').getByText('Half of the')
+    await setTrust(page, true)
+    await say('fix')
+    await answer.waitFor()
+    await say('ship')
+    await queue.getByText('Sends when the agent finishes').waitFor()
+    await cutTurn(page)
+    await queue.getByText(/Paused/).waitFor()
+
+    await setTrust(page, true)
+    await queue.getByRole('button', { name: 'Send now' }).click()
+    await answer.waitFor()
+    await say('announce')
+    await queue.getByText('Sends when the agent finishes').waitFor()
+    await page.getByRole('button', { name: 'New session in this project' }).click()
+    await queue.waitFor({ state: 'detached' })
+    await cutTurn(page)
+    const tabs = page.getByRole('navigation', { name: 'Sessions' }).locator('.tab')
+    await tabs.filter({ hasText: 'fix' }).click()
+    await queue.getByText(/Paused/).waitFor()
+    expect(told()).toEqual(['fix', 'ship'])
+  },
+)
 
 test('a turn goes on behind another session; of three quick clicks the last counts; a reload loses nothing', async () => {
   const stored = ['oak', 'elm', 'ash']

@@ -1,4 +1,4 @@
-import { isWorking } from '../../../shared/agent/activity'
+import { isBusy, isWorking } from '../../../shared/agent/activity'
 import { pathGroupKey } from '../../../shared/paths'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import type { VellRpcManager } from '../../agent/run/process-manager'
@@ -164,6 +164,11 @@ export class RuntimeTable {
       ...(isWorking({ activity }) && !isWorking({ activity: before }) && { workingSince: now }),
     }
     this.push(entry)
+  }
+
+  /** To be called when its agent ends, while its activity still tells what it was doing. */
+  noteAgentEnd(entry: SessionRuntimeEntry): void {
+    if (isBusy(this.snapshot(entry))) entry.info = { ...entry.info, wasCutShort: true }
   }
 
   clear(): void {

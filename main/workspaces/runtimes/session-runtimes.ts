@@ -202,6 +202,7 @@ export class SessionRuntimes {
     const entry = this.table.get(runtimeId)
     if (!entry) return
     entry.stops++
+    this.table.noteAgentEnd(entry)
     if (!keepActivity) entry.info = { ...entry.info, activity: null }
     this.table.push(entry)
     entry.manager.stop()

@@ -78,6 +78,7 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
   on('status-change', () => {
     const { status } = manager.getStatus()
     if (status !== 'running') asking.clear()
+    if (status === 'stopped') table.noteAgentEnd(entry)
     // A failed answer stays one when its agent runs again.
     if (status === 'running' && entry.info.activity === 'failed' && !manager.hasFailedAnswer) {
       entry.info = { ...entry.info, activity: null }
@@ -89,7 +90,7 @@ export function followAgentEvents(table: RuntimeTable, entry: SessionRuntimeEntr
   on('agent_start', () => {
     entry.agentRunStarts++
     entry.waitingTask = null
-    const { promptRefusal: _, ...info } = entry.info
+    const { promptRefusal: _refusal, wasCutShort: _cut, ...info } = entry.info
     entry.info = info
     table.setActivity(entry, 'working')
   })

@@ -56,6 +56,21 @@ test('a prompt written while the agent restarts goes out though the session gets
   )
 })
 
+test('when a turn is cut short by a restart, only what is written since goes out', async () => {
+  const { get, bridge } = await openStore()
+  const record = (changes: object) => get().handleSessionRuntime(runtime('a', changes))
+  record({ activity: 'working' })
+  get().queuePrompt('w1', 'ship', [])
+  record({ wasCutShort: true })
+  record({ wasCutShort: true, status: 'starting', pid: null })
+  get().queuePrompt('w1', 'look first', [])
+  record({ wasCutShort: true })
+  await eventually(() =>
+    expect(bridge.callsTo('vell:prompt')).toMatchObject([['look first', undefined]]),
+  )
+  expect(get().sendQueues).toMatchObject({ w1: [{ text: 'ship' }] })
+})
+
 test('a prompt that waits goes on with its conversation when that is forked', async () => {
   const { get, set, bridge, emit } = await openStore()
   set({ isStreaming: true })

@@ -91,7 +91,8 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
     (prompt) => (prompt.awaitsSession || !isHeld) && isForShownSession(state, prompt),
   )
   if (!first) return
-  const hasFailed = state.sessionRuntimes[state.activeSessionRuntimeId ?? '']?.activity === 'failed'
+  const runtime = state.sessionRuntimes[state.activeSessionRuntimeId ?? '']
+  const hasFailed = runtime?.activity === 'failed' || runtime?.wasCutShort === true
   const isStuck = state.vellStatus === 'error' || (hasFailed && !first.awaitsSession)
   if (isStuck) settleSendQueue(set, get, true)
   else await get().sendQueuedPromptNow(workspaceId, first.id)

@@ -56,15 +56,22 @@ test('a prompt written while the agent restarts goes out though the session gets
   )
 })
 
-test('when a turn is cut short by a restart, only what is written since goes out', async () => {
+test.each([
+  ['in front', true],
+  ['behind another session', false],
+])('when a turn is cut short %s, only what is written since goes out', async (_where, active) => {
   const { get, bridge } = await openStore()
-  const record = (changes: object) => get().handleSessionRuntime(runtime('a', changes))
-  record({ activity: 'working' })
+  const record = (changes: object) =>
+    get().handleSessionRuntime(runtime('a', { active, ...changes }))
+  record({ activity: 'working', active: true })
   get().queuePrompt('w1', 'ship', [])
+  if (!active) await get().switchSession(sessionFile('b'))
   record({ wasCutShort: true })
   record({ wasCutShort: true, status: 'starting', pid: null })
+  const isBack = active || get().switchSession(sessionFile('a'))
   get().queuePrompt('w1', 'look first', [])
   record({ wasCutShort: true })
+  await isBack
   await eventually(() =>
     expect(bridge.callsTo('vell:prompt')).toMatchObject([['look first', undefined]]),
   )

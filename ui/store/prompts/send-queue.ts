@@ -87,15 +87,15 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
   const workspaceId = shownWorkspaceId(state)
   // Prompts queued behind a turn that ended in the background are due now too.
   const isHeld = state.heldSendQueues.includes(workspaceId)
-  const first = state.sendQueues[workspaceId]?.find(
+  const due = state.sendQueues[workspaceId]?.filter(
     (prompt) => (prompt.awaitsSession || !isHeld) && isForShownSession(state, prompt),
   )
-  if (!first) return
+  if (!due?.length) return
   const runtime = state.sessionRuntimes[state.activeSessionRuntimeId ?? '']
   const hasFailed = runtime?.activity === 'failed' || runtime?.wasCutShort === true
-  const isStuck = state.vellStatus === 'error' || (hasFailed && !first.awaitsSession)
-  if (isStuck) settleSendQueue(set, get, true)
-  else await get().sendQueuedPromptNow(workspaceId, first.id)
+  const next = hasFailed ? due.find(({ awaitsSession }) => awaitsSession) : due[0]
+  if (next && state.vellStatus !== 'error') await get().sendQueuedPromptNow(workspaceId, next.id)
+  else settleSendQueue(set, get, true)
 }
 
 /** Returns the prompts queued for a session or project that failed to open to the composer. */

@@ -72,7 +72,7 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
     if (isStopped) chatMemory().endedFile = get().sessionState?.sessionFile ?? null
     else if (isWorking(runtime)) chatMemory().endedFile = null
     // What waits for the end of a turn doesn't follow one that was cut short.
-    if (runtime.wasCutShort && !known?.wasCutShort) holdSendQueue(set, get)
+    if (runtime.wasCutShort && known && !known.wasCutShort) holdSendQueue(set, get)
 
     if (isStopped) {
       endLostTurn(set, get)

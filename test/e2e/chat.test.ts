@@ -91,8 +91,10 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
   ]
   const drawing = (shapes: string) => `<svg xmlns="http://www.w3.org/2000/svg">${shapes}</svg>`
   const line = 'd="M0 9H900V99H0V199H900V299H0"'
-  // A path of hundreds of thousands of dashes, and what is blurred again and again.
-  const costlyToStroke = [
+  const nested = (start: string, end: string, depth: number) =>
+    `${start.repeat(depth)}<circle r="9"/>${end.repeat(depth)}`
+  // Hundreds of thousands of dashes, what is blurred again and again, and what is nested too deeply.
+  const costlyToDraw = [
     `<path ${line} stroke-dasharray=".01"/>`,
     `<style>path{stroke-dasharr\\61y:.01!important}</style><path ${line} stroke-dasharray="9"/>`,
     '<g stroke-dasharray=".01 0.01mm"><circle r="9000" stroke-dasharray="9"/></g>',
@@ -100,11 +102,16 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     `<style>svg{--d:.01}</style><path ${line} style="stroke-dasharray: var(--d)"/>`,
     '<rect width="9" height="9" pathLength="400000" stroke-dasharray="1"/>',
     `<path ${line}><set attributeName="stroke-dasharray" to=".01"/></path>`,
-    '<g transform="scale(1e5)"><path d="M0 0H9" vector-effect="non-scaling-stroke" stroke-dasharray="1"/></g>',
-    '<rect style="filter: blur(9px)"/>'.repeat(101),
+    `<g transform="scale(1e3)"><path ${line} vector-effect="non-scaling-stroke" stroke-dasharray="1"/></g>`,
+    '<rect style="filter: blur(9px)"/>'.repeat(201),
     `<rect filter="${'drop-shadow(0 0 9px red)'.repeat(9)}"/>`,
+    `<rect filter="${'blur(9px)'.repeat(99)}"/>`,
+    nested('<g style="filter: blur(9px)">', '</g>', 99),
     `<filter id="f">${'<feBlend/>'.repeat(18)}</filter><rect filter="url(#f)"/>`,
-    '<text style="text-shadow: 0 0 200px rgb(1, 2, 3)">a</text>',
+    `<filter id="f">${'<feMerge><feMergeNode/><feMergeNode/></feMerge>'.repeat(30)}</filter><rect filter="url(#f)"/>`,
+    `<marker id="m">${'<rect/>'.repeat(99)}</marker><path marker-mid="url(#m)" d="M0 0${'L9 9'.repeat(999)}"/>`,
+    `<text style="text-shadow: 0 0 200px rgb(1, 2, 3)">${'a'.repeat(201)}</text>`,
+    `<foreignObject><div xmlns="http://www.w3.org/1999/xhtml">${nested('<p>', '</p>', 3000)}</div></foreignObject>`,
   ].map(drawing)
   // As drawing programs write them.
   const shadow = (n: number) =>
@@ -116,12 +123,14 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
       '<style>@keyframes turn{to{stroke-dasharray:89,200}}text{text-shadow:1px 1px 0 red}</style><circle r="20"/>',
     ),
     drawing('<rect style="filter: drop-shadow(0 2px 3px rgb(0 0 0 / 0.3))"/>'.repeat(30)),
+    drawing('<text style="text-shadow: 2px 2px 4px black">A title with a soft shadow</text>'),
+    `<svg style="--shadow: var(--of-the-page, drop-shadow(4px 4px 0 red))">${'<rect filter="var(--shadow)"/>'.repeat(30)}</svg>`,
     `<svg>${[1, 2, 3, 4, 5, 6, 7, 8].map(shadow).join('')}</svg>`,
     `<svg content="data:image/svg+xml,"><image href="data:image/svg+xml;base64,${btoa(svg)}"/></svg>`,
   ]
   type Answer = [source: string, formula: string | null, words: string]
   const answers: Answer[] = [
-    ...[costly, ...costlyInDisguise, ...costlyToStroke].map(
+    ...[costly, ...costlyInDisguise, ...costlyToDraw].map(
       (source): Answer => [`\`\`\`\n${source}\n\`\`\``, null, `1${source}`],
     ),
     ...ordinary.map((source): Answer => [`\`\`\`\n${source}\n\`\`\``, null, '']),
@@ -197,6 +206,9 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     .click()
   await page.getByRole('img', { name: 'Rendered SVG' }).last().click()
   expect(await page.title()).toBe('Vell-Corvane')
+  const refused = answer(answers.findIndex(([source]) => source.includes('a'.repeat(201))))
+  await refused.getByRole('button', { name: 'Render SVG' }).click()
+  await refused.getByRole('img', { name: 'Rendered SVG' }).waitFor()
 })
 
 test('an answer that pauses in a long list is shown to its last word', async () => {

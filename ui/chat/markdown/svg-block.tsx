@@ -16,9 +16,10 @@ export function isRenderableSvg(text: string): boolean {
 /** Drawn as an image, the document runs no script and loads nothing. */
 export function SvgBlock({ raw }: { raw: string }) {
   const { t } = useTranslation()
-  const isDrawable = useMemo(() => isQuickToDraw(raw), [raw])
-  const [wantsSource, setWantsSource] = useState(false)
-  const showsSource = wantsSource || !isDrawable
+  const isQuick = useMemo(() => isQuickToDraw(raw), [raw])
+  /** Once chosen. What may hold the window is drawn only when asked for. */
+  const [wantsSource, setWantsSource] = useState<boolean>()
+  const showsSource = wantsSource ?? !isQuick
   const views = [
     { source: true, label: t('chat.svgBlock.viewSource'), icon: <Code /> },
     { source: false, label: t('chat.svgBlock.renderSvg'), icon: <Eye /> },
@@ -31,7 +32,6 @@ export function SvgBlock({ raw }: { raw: string }) {
             key={label}
             title={label}
             aria-pressed={source === showsSource}
-            disabled={!source && !isDrawable}
             onClick={() => setWantsSource(source)}
           >
             {icon}

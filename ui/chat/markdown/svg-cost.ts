@@ -1,89 +1,69 @@
-import { filterSteps, isBlurredShadow, weighFilter } from './svg-effects'
 import { referencesIn } from './svg-references'
-import { parseSvg } from './svg-source'
-import { Strokes } from './svg-strokes'
+import { settingsIn } from './svg-settings'
+import { parseSvg, readInnerSvg } from './svg-source'
+import { weighElements } from './svg-weights'
 
-/** Shapes that a picture in the chat draws at most, those counted again that it repeats. */
+/** They take about a second. One counts as often as it is drawn, and for more where it takes longer. */
 const MAX_SHAPES = 10_000
-/** Fewer characters can't hold a shape, unless some are repeated or filtered. */
-const SHAPE_LENGTH = 4
-const MAX_SHAPE_LENGTH = 100
-const MULTIPLIES = /<!ENTITY|<\?xml-stylesheet|use|url|filter|dash|shadow|data:|[&\\]/i
-/** A filter works on every point of what it is used on. */
-const FILTER_STEP_WEIGHT = 500
-/** What drawing programs make shadows of is quicker. */
-const SHADOW_STEP =
-  /^fe(?:Flood|Offset|Blend|ColorMatrix|Composite|GaussianBlur|Merge|MergeNode|DropShadow)$/
-const SHADOW_STEP_WEIGHT = 100
-/** So many are drawn as quickly as a shape. */
-const DASHES_A_SHAPE = 30
-/** Drawn only where something refers to it. */
-const DEFINITION = /^(?:defs|symbol|marker|pattern|mask|clipPath|filter)$/
+const MAX_LENGTH = 1_000_000
+/** Fewer characters hold fewer shapes, unless some are repeated or take longer. */
+const QUICK_LENGTH = 40_000
+const TAKES_LONGER =
+  /<!ENTITY|<\?xml-stylesheet|foreignObject|use|url|filter|dash|shadow|data:|:has|[~&\\]/i
+/** It is drawn again for each of its frames. */
+const MOVES = /<animate|@keyframes/i
+const FRAMES = 5
+/** Drawn only where something refers to it, or never. */
+const ASIDE =
+  /^(?:defs|symbol|marker|pattern|mask|clipPath|filter|style|script|title|desc|metadata)$/
+/** An effect within another takes longer than both by themselves. */
+const EFFECT_WEIGHT = 50
+const EFFECT_GROWTH = 1.1
 
 /**
  * Whether a picture is quick to draw. A few hundred characters may tell to draw a shape a billion
- * times over, which would hold the window although the picture is only an image in it.
+ * times over, which would hold the window although the picture is only an image in it. This is a
+ * rough guess: what is wrongly taken for slow is drawn once the user asks for it. A file may hold
+ * any number of shapes that it draws once.
  */
-export function isQuickToDraw(svg: string, maxShapes = MAX_SHAPES): boolean {
-  if (svg.length < maxShapes * SHAPE_LENGTH && !MULTIPLIES.test(svg)) return true
-  if (svg.length > maxShapes * MAX_SHAPE_LENGTH) return false
+export function isQuickToDraw(svg: string, isFile = false): boolean {
+  if (svg.length < QUICK_LENGTH && !TAKES_LONGER.test(svg)) return true
+  if (svg.length > MAX_LENGTH && !isFile) return false
   try {
-    const root = parseSvg(svg)
-    return countShapes(root) <= maxShapes
+    const { drawn, written } = countShapes(parseSvg(svg))
+    const shapes = isFile ? drawn - written : drawn
+    return shapes * (MOVES.test(svg) ? FRAMES : 1) <= MAX_SHAPES
   } catch {
-    // Nested too deeply, or written in a way that only harm needs.
+    // Written in a way that only harm needs.
     return false
   }
 }
 
-function weightOf({ localName }: Element): number {
-  if (SHADOW_STEP.test(localName)) return SHADOW_STEP_WEIGHT
-  return localName.startsWith('fe') ? FILTER_STEP_WEIGHT : 1
-}
+function countShapes(root: Element): { drawn: number; written: number } {
+  const elements = [root, ...root.getElementsByTagName('*')]
+  const settings = settingsIn(elements)
+  const references = referencesIn(elements, settings)
+  const weights = weighElements(elements, settings)
+  for (const [element, , value] of settings) {
+    const picture = readInnerSvg(value)
+    if (picture) weights.set(element, weights.get(element)! + countShapes(picture).drawn)
+  }
 
-function countShapes(root: Element): number {
-  const strokes = new Strokes()
-  const filters = new Map<Element, number>()
-  const references = referencesIn(root, (setting) => {
-    if (isBlurredShadow(setting)) throw new Error('Has a shadow that takes long to draw')
-    strokes.note(setting)
-    const [element] = setting
-    const steps = filterSteps(setting)
-    if (steps) filters.set(element, (filters.get(element) ?? 0) + steps * SHADOW_STEP_WEIGHT)
-  })
-
-  const finestAround = (element: Element | null): number =>
-    element
-      ? Math.min(strokes.dashOf(element), finestAround(element.parentElement))
-      : Number.POSITIVE_INFINITY
-
-  const known = new Map<Element, Map<number, number>>()
-  /** `around` is the finest dash of what the element stands in, or is used by. */
-  const shapesOf = (element: Element, around: number): number => {
-    const dash = Math.min(around, strokes.dashOf(element))
-    // In steps, so that few are told apart.
-    const step = Math.floor(Math.log2(dash))
-    const counts = known.get(element) ?? new Map<number, number>()
-    known.set(element, counts)
-    const counted = counts.get(step)
+  const known = new Map<Element, number>()
+  const countIn = (element: Element): number => {
+    const counted = known.get(element)
     if (counted !== undefined) return counted
     // No picture leads back to itself but to hide how much it repeats.
-    counts.set(step, Number.POSITIVE_INFINITY)
-    let shapes = weightOf(element) + (filters.get(element) ?? 0)
-    shapes += strokes.dashesIn(element, dash) / DASHES_A_SHAPE
-    if (element.localName === 'filter') {
-      shapes += weighFilter(element, (step) => shapesOf(step, dash))
-    } else {
-      for (const child of element.children) {
-        if (!DEFINITION.test(child.localName)) shapes += shapesOf(child, dash)
-      }
+    known.set(element, Number.POSITIVE_INFINITY)
+    const weight = weights.get(element)!
+    let shapes = weight
+    for (const child of element.children) {
+      if (!ASIDE.test(child.localName)) shapes += countIn(child)
     }
-    for (const { target, isInherited } of references.get(element) ?? []) {
-      const uses = isInherited ? 1 + element.getElementsByTagName('*').length : 1
-      shapes += uses * shapesOf(target, Math.min(dash, finestAround(target.parentElement)))
-    }
-    counts.set(step, shapes)
+    for (const { target, uses } of references.get(element) ?? []) shapes += uses * countIn(target)
+    if (weight >= EFFECT_WEIGHT) shapes *= EFFECT_GROWTH
+    known.set(element, shapes)
     return shapes
   }
-  return shapesOf(root, Number.POSITIVE_INFINITY)
+  return { drawn: countIn(root), written: known.size }
 }

@@ -13,10 +13,6 @@ import { type PreviewLoadError, toPreviewLoadError } from './preview-error'
 import { closePreview, PreviewErrorText, PreviewLoading } from './preview-state'
 import { useRereading } from './use-rereading'
 
-/** Beside those that stand in the file itself. */
-const MAX_REPEATED_SHAPES = 50_000
-/** A shape takes at least so many characters. */
-const SHAPE_LENGTH = 4
 /** A larger picture costs too much to be read every few seconds. */
 const MAX_WATCHED_LENGTH = 1_000_000
 
@@ -29,7 +25,7 @@ function toShown(file: AttachmentContent): Shown | null {
   }
   const { name, content } = file
   if (!/\.svg$/i.test(name)) return null
-  return isQuickToDraw(content, MAX_REPEATED_SHAPES + content.length / SHAPE_LENGTH)
+  return isQuickToDraw(content, true)
     ? { dataUrl: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(content)}` }
     : { source: content }
 }

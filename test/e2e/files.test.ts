@@ -15,13 +15,14 @@ const COSTLY_PICTURE = `<svg xmlns="http://www.w3.org/2000/svg"><rect id="s0" wi
   { length: 9 },
   (_, n) => `<g id="s${n + 1}">${`<use href="#s${n}"/>`.repeat(10)}</g>`,
 ).join('')}</svg>`
+const BLURRED_PICTURE = `<svg xmlns="http://www.w3.org/2000/svg">${'<rect style="filter: blur(9px)"/>'.repeat(201)}</svg>`
 
 const FILES = {
   'one/main.ts': 'export const place = "one"\r\n',
   'two/main.ts': 'export const place = "two"\r\n',
   'guide.md': '# The guide\n\nRead **on**.\n',
   'page.html': '\uFEFF<h1>Old page</h1>',
-  'costly.svg': COSTLY_PICTURE,
+  'costly.svg': BLURRED_PICTURE,
   'dot.svg': `<!DOCTYPE svg [<!ENTITY ns_svg "http://www.w3.org/2000/svg">]>
 <svg xmlns="&ns_svg;" width="20" height="20"><circle r="9"/></svg>`,
 }
@@ -115,11 +116,12 @@ test('files open from a message and the palette, are edited and saved, and no ed
   await openByName('guide.md')
   await page.getByRole('heading', { name: 'The guide' }).waitFor()
   await openByName('costly.svg')
-  await page
-    .getByRole('region', { name: 'costly.svg' })
-    .getByText('<use href="#s0"/>')
-    .first()
-    .waitFor()
+  const costly = page.getByRole('region', { name: 'costly.svg' })
+  await costly.getByText('blur(9px)').first().waitFor()
+  await costly.getByRole('button', { name: 'Render SVG' }).click()
+  await costly.getByRole('img', { name: 'Rendered SVG' }).waitFor()
+  writeFileSync(join(folder, 'costly.svg'), COSTLY_PICTURE)
+  await costly.getByText('<use href="#s0"/>').first().waitFor()
   await openByName('dot.svg')
   const image = page.getByRole('img', { name: 'dot.svg' })
   const hasWidth = (width: number) =>

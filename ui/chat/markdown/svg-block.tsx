@@ -17,9 +17,10 @@ export function isRenderableSvg(text: string): boolean {
 export function SvgBlock({ raw }: { raw: string }) {
   const { t } = useTranslation()
   const isQuick = useMemo(() => isQuickToDraw(raw), [raw])
-  /** Once chosen. What may hold the window is drawn only when asked for. */
-  const [wantsSource, setWantsSource] = useState<boolean>()
-  const showsSource = wantsSource ?? !isQuick
+  const [wantsSource, setWantsSource] = useState(false)
+  /** Only this text is drawn though it may hold the window, not what comes in its place. */
+  const [asked, setAsked] = useState<string>()
+  const showsSource = wantsSource || (!isQuick && asked !== raw)
   const views = [
     { source: true, label: t('chat.svgBlock.viewSource'), icon: <Code /> },
     { source: false, label: t('chat.svgBlock.renderSvg'), icon: <Eye /> },
@@ -32,7 +33,10 @@ export function SvgBlock({ raw }: { raw: string }) {
             key={label}
             title={label}
             aria-pressed={source === showsSource}
-            onClick={() => setWantsSource(source)}
+            onClick={() => {
+              setWantsSource(source)
+              setAsked(raw)
+            }}
           >
             {icon}
           </IconButton>

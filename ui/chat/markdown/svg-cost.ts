@@ -16,6 +16,8 @@ const FRAMES = 5
 /** Drawn only where something refers to it, or never. */
 const ASIDE =
   /^(?:defs|symbol|marker|pattern|mask|clipPath|filter|style|script|title|desc|metadata)$/
+/** Of what an element draws, so much passes for what the file itself holds: a word, or a symbol. */
+const MAX_WRITTEN = 5
 /** An effect within another takes longer than both by themselves. */
 const EFFECT_WEIGHT = 50
 const EFFECT_GROWTH = 1.1
@@ -49,6 +51,7 @@ function countShapes(root: Element): { drawn: number; written: number } {
     if (picture) weights.set(element, weights.get(element)! + countShapes(picture).drawn)
   }
 
+  let written = 0
   const known = new Map<Element, number>()
   const countIn = (element: Element): number => {
     const counted = known.get(element)
@@ -60,10 +63,15 @@ function countShapes(root: Element): { drawn: number; written: number } {
     for (const child of element.children) {
       if (!ASIDE.test(child.localName)) shapes += countIn(child)
     }
-    for (const { target, uses } of references.get(element) ?? []) shapes += uses * countIn(target)
+    written += Math.min(weight, MAX_WRITTEN)
+    for (const { target, uses } of references.get(element) ?? []) {
+      const used = uses * countIn(target)
+      shapes += used
+      written += Math.min(used, MAX_WRITTEN)
+    }
     if (weight >= EFFECT_WEIGHT) shapes *= EFFECT_GROWTH
     known.set(element, shapes)
     return shapes
   }
-  return { drawn: countIn(root), written: known.size }
+  return { drawn: countIn(root), written }
 }

@@ -8,8 +8,7 @@ const MAX_SHAPES = 10_000
 const MAX_LENGTH = 1_000_000
 /** Fewer characters hold fewer shapes, unless some are repeated or take longer. */
 const QUICK_LENGTH = 40_000
-const TAKES_LONGER =
-  /<!ENTITY|<\?xml-stylesheet|foreignObject|use|url|filter|dash|shadow|data:|:has|[~&\\]/i
+const MAY_TAKE_LONGER = /<!|<\?|style|href|url|filter|dash|foreignObject|[&\\]/i
 /** It is drawn again for each of its frames. */
 const MOVES = /<animate|@keyframes/i
 const FRAMES = 5
@@ -18,9 +17,9 @@ const ASIDE =
   /^(?:defs|symbol|marker|pattern|mask|clipPath|filter|style|script|title|desc|metadata)$/
 /** Of what an element draws, so much passes for what the file itself holds: a word, or a symbol. */
 const MAX_WRITTEN = 5
-/** An effect within another takes longer than both by themselves. */
+/** One effect or reference within another takes longer than both by themselves. */
+const NESTING_GROWTH = 1.1
 const EFFECT_WEIGHT = 50
-const EFFECT_GROWTH = 1.1
 
 /**
  * Whether a picture is quick to draw. A few hundred characters may tell to draw a shape a billion
@@ -28,8 +27,8 @@ const EFFECT_GROWTH = 1.1
  * rough guess: what is wrongly taken for slow is drawn once the user asks for it. A file may hold
  * any number of shapes that it draws once.
  */
-export function isQuickToDraw(svg: string, isFile = false): boolean {
-  if (svg.length < QUICK_LENGTH && !TAKES_LONGER.test(svg)) return true
+export function isQuickToDraw(svg: string, { isFile = false } = {}): boolean {
+  if (svg.length < QUICK_LENGTH && !MAY_TAKE_LONGER.test(svg)) return true
   if (svg.length > MAX_LENGTH && !isFile) return false
   try {
     const { drawn, written } = countShapes(parseSvg(svg))
@@ -65,11 +64,11 @@ function countShapes(root: Element): { drawn: number; written: number } {
     }
     written += Math.min(weight, MAX_WRITTEN)
     for (const { target, uses } of references.get(element) ?? []) {
-      const used = uses * countIn(target)
+      const used = uses * countIn(target) * NESTING_GROWTH
       shapes += used
       written += Math.min(used, MAX_WRITTEN)
     }
-    if (weight >= EFFECT_WEIGHT) shapes *= EFFECT_GROWTH
+    if (weight >= EFFECT_WEIGHT) shapes *= NESTING_GROWTH
     known.set(element, shapes)
     return shapes
   }

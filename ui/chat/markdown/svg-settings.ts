@@ -1,8 +1,5 @@
 export type Setting = [element: Element, property: string, value: string]
 
-/** What else a style says is quick to draw. */
-const COSTLY =
-  /^(?:--.*|.*filter|.*-shadow|stroke-dasharray|vector-effect|mix-blend-mode|d|rx?|ry|width|height):|url/i
 /** What such a rule is for can't be asked for. */
 const FOR_ANY = /::|:(?:before|after|first|scope)|&/
 /** More style sheets within one, what is written so that nobody finds it, or is slow to match. */
@@ -13,42 +10,48 @@ const MAX_SETTINGS = 1_000_000
 
 /** What attributes, styles and style sheets say of the elements of a picture, whichever of them wins. */
 export function settingsIn(elements: Element[]): Setting[] {
+  const page = elements[0]!.ownerDocument
   const settings: Setting[] = []
   let left = MAX_SETTINGS
-  const add = (style: CSSStyleDeclaration, selector: string | null, targets: Element[]) => {
-    const costly = [...style]
-      .map((property) => [property, style.getPropertyValue(property)] as const)
-      .filter((said) => COSTLY.test(said.join(':')))
-    left -= costly.length * targets.length
-    if (left < 0) throw new Error('Says too much of its elements')
-    if (costly.length === 0) return
-    const page = elements[0]!.ownerDocument
-    for (const element of selector ? page.querySelectorAll(selector) : targets) {
-      for (const [property, value] of costly) settings.push([element, property, value])
+  const add = (targets: Iterable<Element>, style: CSSStyleDeclaration) => {
+    const said = [...style].map((property) => [property, style.getPropertyValue(property)] as const)
+    for (const element of targets) {
+      for (const [property, value] of said) settings.push([element, property, value])
     }
   }
   const addRules = (rules: Iterable<CSSRule>) => {
     for (const rule of rules) {
       if (rule instanceof CSSFontFaceRule) continue
       const { selectorText = '&', style, cssRules = [] } = rule as Partial<CSSStyleRule>
-      if (style) add(style, FOR_ANY.test(selectorText) ? null : selectorText, elements)
+      left -= elements.length * (style?.length ?? 0)
+      if (left < 0) throw new Error('Says too much of its elements')
+      const isForAny = FOR_ANY.test(selectorText)
+      if (style) add(isForAny ? elements : page.querySelectorAll(selectorText), style)
       addRules(cssRules)
     }
   }
+  const addAnimation = (animation: Element, property: string) => {
+    // It may name any other element as its target, for which the root stands.
+    const targets = [animation.parentElement!, elements[0]!]
+    for (const { localName, value } of animation.attributes) {
+      if (CHANGES_REFERENCES.test(value)) throw new Error('Refers to something later')
+      if (!/^(?:from|to|by|values)$/.test(localName)) continue
+      for (const each of value.split(';')) {
+        for (const target of targets) settings.push([target, property, each])
+      }
+    }
+  }
+
   for (const element of elements) {
-    const later = element.getAttribute('attributeName')
-    for (const { localName, value: written } of element.attributes) {
+    for (const { localName, value } of element.attributes) {
       // Diagrams carry their own source in "content", which is not drawn.
       if (localName === 'style' || localName === 'content') continue
-      const value = written.replace(/[\t\r\n]/g, '')
-      settings.push([element, localName, value])
-      if (!later) continue
-      if (CHANGES_REFERENCES.test(localName + value)) throw new Error('Refers to something later')
-      if (!/^(?:from|to|by|values)$/.test(localName)) continue
-      for (const each of value.split(';')) settings.push([element.parentElement!, later, each])
+      settings.push([element, localName, value.replace(/[\t\r\n]/g, '')])
     }
+    const property = element.getAttribute('attributeName')
+    if (property) addAnimation(element, property)
     const { style } = element as SVGElement
-    if (style) add(style, null, [element])
+    if (style) add([element], style)
     if (element.localName !== 'style') continue
     const text = element.textContent ?? ''
     if (HIDDEN.test(text)) throw new Error('Holds styles that are not there yet')
@@ -59,10 +62,15 @@ export function settingsIn(elements: Element[]): Setting[] {
   return withoutVariables(settings)
 }
 
-const VARIABLE = /var\(\s*(--[^\s,)]+)/gi
+const VARIABLE = /var\(\s*([^\s,)]*)/gi
 const UNKNOWN = /(?:attr|env|if|inherit|--[\w-]+)\(/i
 /** No honest value is longer, with its variables written out. */
 const MAX_LENGTH = 1000
+
+function bounded(value: string): string {
+  if (value.length > MAX_LENGTH) throw new Error('Repeats its values')
+  return value
+}
 
 /** Puts all that a variable is set to anywhere in its place, where that may cost something. */
 function withoutVariables(settings: Setting[]): Setting[] {
@@ -71,12 +79,12 @@ function withoutVariables(settings: Setting[]): Setting[] {
     if (name.startsWith('--')) variables.set(name, `${variables.get(name) ?? ''} ${value}`)
   }
   const writtenOut = (value: string): string => {
-    const hasVariables = /var\(/i.test(value)
-    if (UNKNOWN.test(value) || (hasVariables && value.length > MAX_LENGTH)) {
-      throw new Error('Has values that are not known yet')
+    let text = value
+    while (/var\(/i.test(text)) {
+      text = bounded(text).replace(VARIABLE, (_, name) => bounded(variables.get(name) ?? ''))
     }
-    if (!hasVariables) return value
-    return writtenOut(value.replace(VARIABLE, (_, name) => variables.get(name) ?? ''))
+    if (UNKNOWN.test(text)) throw new Error('Has values that are not known yet')
+    return text
   }
   return settings.map(([element, property, value]) => [
     element,

@@ -75,7 +75,7 @@ function dashIn(pattern: string): number {
 function weighLine(property: string, value: string, dash: number): number {
   if (/^(?:d|points)$/.test(property)) {
     const path = document.createElementNS('http://www.w3.org/2000/svg', 'path')
-    path.setAttribute('d', property === 'd' ? value : `M${value}Z`)
+    path.setAttribute('d', property === 'd' ? value.replace(/^path\(\W/, '') : `M${value}Z`)
     return path.getTotalLength() / Math.min(dash, LONGEST_DASH) / DASHES_A_SHAPE
   }
   const around = property.startsWith('r') ? 2 * Math.PI : 2
@@ -83,10 +83,12 @@ function weighLine(property: string, value: string, dash: number): number {
 }
 
 function weighEffect(property: string, value: string): number {
-  if (/^(?:none|normal)$/.test(value)) return 0
+  if (/^(?:none|normal|auto)$/.test(value)) return 0
   if (/^(?:mask|mix-blend-mode)$/.test(property)) return LAYER_WEIGHT
   if (property === 'box-shadow') return weighShadow(value)
-  if (!property.endsWith('filter')) return 0
+  // Each within another multiplies it.
+  if (/^column-(?:count|width)$/.test(property)) return Number.POSITIVE_INFINITY
+  if (!property.endsWith('filter')) return LAYER_WEIGHT * (value.split('gradient(').length - 1)
   const functions = value.match(/(?:url|blur|shadow)\(/gi) ?? []
   return FILTER_WEIGHT * FILTER_GROWTH ** (functions.length - 1)
 }

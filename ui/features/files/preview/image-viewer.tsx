@@ -18,14 +18,14 @@ const MAX_WATCHED_LENGTH = 1_000_000
 
 type Shown = { dataUrl: string } | { source: string }
 
-/** An SVG file comes as text, and stays one when to draw it would hold the window. */
+/** An SVG file comes as text, and stays one where to draw it may hold the window. */
 function toShown(file: AttachmentContent): Shown | null {
   if (file.kind === 'image') {
     return { dataUrl: `data:${file.image.mimeType};base64,${file.image.data}` }
   }
   const { name, content } = file
   if (!/\.svg$/i.test(name)) return null
-  return isQuickToDraw(content, true)
+  return isQuickToDraw(content, { isFile: true })
     ? { dataUrl: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(content)}` }
     : { source: content }
 }

@@ -7,13 +7,11 @@ export interface SvgReference {
 }
 
 const REFERENCE = /url\(\s*["']?[^"')#]*#([^"')]+)/gi
-const REFERS = /^(?:fill|stroke|marker.*|mask.*|clip-path|filter|--.*)$/
 /** Everything inside the element refers to it too. */
 const INHERITED = /^(?:fill|stroke|marker)/
 /** Of a path, where "marker-mid" draws one. */
 const LENGTH_OF_A_POINT = 4
 
-/** Throws where what an element refers to can't be told before the picture is drawn. */
 export function referencesIn(elements: Element[], settings: Setting[]) {
   // Of several with one name the first counts.
   const byId = new Map(elements.toReversed().map((element) => [element.id, element]))
@@ -27,10 +25,7 @@ export function referencesIn(elements: Element[], settings: Setting[]) {
       property === 'href'
         ? value.trim().split(/^#/).slice(1)
         : [...value.matchAll(REFERENCE)].map(([, id]) => id!)
-    const isEscaped =
-      ids.some((id) => /[\s%]/.test(id)) || (REFERS.test(property) && value.includes('\\'))
-    const isLater = property.startsWith('--') && ids.length > 0
-    if (isEscaped || isLater) throw new Error('Refers to what is not known yet')
+    if (ids.some((id) => /[\s%]/.test(id))) throw new Error('Refers to what has another name')
     for (const id of ids) {
       const target = byId.get(id)
       if (!target) continue

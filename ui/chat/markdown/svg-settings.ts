@@ -1,3 +1,5 @@
+import { withoutVariables } from './svg-variables'
+
 export type Setting = [element: Element, property: string, value: string]
 
 /** What such a rule is for can't be asked for. */
@@ -60,35 +62,4 @@ export function settingsIn(elements: Element[]): Setting[] {
     addRules(sheet.cssRules)
   }
   return withoutVariables(settings)
-}
-
-const VARIABLE = /var\(\s*([^\s,)]*)/gi
-const UNKNOWN = /(?:attr|env|if|inherit|--[\w-]+)\(/i
-/** No honest value is longer, with its variables written out. */
-const MAX_LENGTH = 1000
-
-function bounded(value: string): string {
-  if (value.length > MAX_LENGTH) throw new Error('Repeats its values')
-  return value
-}
-
-/** Puts all that a variable is set to anywhere in its place, where that may cost something. */
-function withoutVariables(settings: Setting[]): Setting[] {
-  const variables = new Map<string, string>()
-  for (const [, name, value] of settings) {
-    if (name.startsWith('--')) variables.set(name, `${variables.get(name) ?? ''} ${value}`)
-  }
-  const writtenOut = (value: string): string => {
-    let text = value
-    while (/var\(/i.test(text)) {
-      text = bounded(text).replace(VARIABLE, (_, name) => bounded(variables.get(name) ?? ''))
-    }
-    if (UNKNOWN.test(text)) throw new Error('Has values that are not known yet')
-    return text
-  }
-  return settings.map(([element, property, value]) => [
-    element,
-    property,
-    /filter|shadow|^stroke-/.test(property) ? writtenOut(value) : value,
-  ])
 }

@@ -8,7 +8,7 @@ const MAX_SHAPES = 10_000
 const MAX_LENGTH = 1_000_000
 /** Fewer characters hold fewer shapes, unless some are repeated or take longer. */
 const QUICK_LENGTH = 40_000
-const MAY_TAKE_LONGER = /<!|<\?|style|href|url|filter|dash|foreignObject|[&\\]/i
+const MAY_TAKE_LONGER = /<!|<\?xml-|style|href|url|filter|dash|foreignObject|[&\\]/i
 /** It is drawn again for each of its frames. */
 const MOVES = /<animate|@keyframes/i
 const FRAMES = 5

@@ -14,6 +14,7 @@ const MAX_SETTINGS = 1_000_000
 export function settingsIn(elements: Element[]): Setting[] {
   const page = elements[0]!.ownerDocument
   const settings: Setting[] = []
+  const { style: reader } = document.createElement('p')
   let left = MAX_SETTINGS
   const add = (targets: Iterable<Element>, style: CSSStyleDeclaration) => {
     const said = [...style].map((property) => [property, style.getPropertyValue(property)] as const)
@@ -52,8 +53,11 @@ export function settingsIn(elements: Element[]): Setting[] {
     }
     const property = element.getAttribute('attributeName')
     if (property) addAnimation(element, property)
-    const { style } = element as SVGElement
-    if (style) add([element], style)
+    const said = element.getAttribute('style')
+    if (said) {
+      reader.cssText = said
+      add([element], reader)
+    }
     if (element.localName !== 'style') continue
     const text = element.textContent ?? ''
     if (HIDDEN.test(text)) throw new Error('Holds styles that are not there yet')

@@ -106,7 +106,10 @@ test('each project has a shell of its own, which lives on unseen and ends with t
   // What is copied from a web page can't end its own paste and go on as a command. Only a shell that
   // waits for one tells a paste from keys.
   const trap = join(home, 'trap')
-  await terminal.locator('.xterm-rows > div').filter({ hasText: /^\$\s*$/ }).waitFor()
+  await terminal
+    .locator('.xterm-rows > div')
+    .filter({ hasText: /^\$\s*$/ })
+    .waitFor()
   await terminal.getByRole('textbox').evaluate((input, text) => {
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/plain', text)

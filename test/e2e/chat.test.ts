@@ -253,6 +253,7 @@ test('the end of a long session can be read before the rest is drawn, and its st
   await keys.type('message')
   await page.waitForFunction(() => !document.querySelector('.chat-row:empty'))
   await eventually(async () => expect((await oldest.boundingBox())!.y).toBeGreaterThan(0))
+  await page.getByText('1/152').waitFor({ timeout: 3000 })
   await keys.press('Shift+Enter')
   const newest = page.getByText('Message 1999', { exact: true })
   await eventually(async () => expect((await newest.boundingBox())!.y).toBeLessThan(800))

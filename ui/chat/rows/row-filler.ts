@@ -70,13 +70,12 @@ function plan(): void {
   })
 }
 
-/** Whether the whole conversation is there to be searched. */
+/** Whether all of what the conversation shows is there to be searched. */
+export const areAllRowsFilled = (): boolean => waiting.size === 0
+
 export function useAllRowsFilled(): boolean {
-  return useSyncExternalStore(
-    (notify) => {
-      listeners.add(notify)
-      return () => listeners.delete(notify)
-    },
-    () => waiting.size === 0,
-  )
+  return useSyncExternalStore((notify) => {
+    listeners.add(notify)
+    return () => listeners.delete(notify)
+  }, areAllRowsFilled)
 }

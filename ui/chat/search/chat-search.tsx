@@ -6,7 +6,7 @@ import { IconButton } from '../../controls/icon-button'
 import { useTranslation } from '../../i18n'
 import { isImeComposing } from '../../shortcuts'
 import { useFrameState } from '../../store/frame-state'
-import { useAllRowsFilled } from '../rows/row-filler'
+import { areAllRowsFilled, useAllRowsFilled } from '../rows/row-filler'
 import { findRanges } from './find-matches'
 import { applyHighlights, ensureHighlightStyles } from './highlights'
 import { scrollMatchIntoView } from './scroll-to-match'
@@ -52,8 +52,8 @@ export function ChatSearch({
   useEffect(() => {
     const ranges = container ? findRanges(container, query) : []
     const isNewQuery = searched.current !== query
-    // Of a long history the first match may still have to be drawn.
-    if (isComplete) searched.current = query
+    // The history may still load, or of a long one the first match may still have to be drawn.
+    if (messages.length > 0 && areAllRowsFilled()) searched.current = query
     setFound((before) => ({
       matches: ranges,
       current: isNewQuery ? 0 : Math.max(0, Math.min(before.current, ranges.length - 1)),

@@ -55,8 +55,8 @@ async function placeOf(page: Page, text: string): Promise<number> {
   return place
 }
 
-/** Turns the wheel until a text is on the screen. */
-async function readUpTo(page: Page, text: string): Promise<void> {
+/** Turns the wheel until a text is on the screen, and tells where it comes to rest. */
+async function readUpTo(page: Page, text: string): Promise<number> {
   const paragraph = page.getByText(new RegExp(`^${text}\\. `))
   await page.mouse.move(800, 300)
   await eventually(async () => {
@@ -64,6 +64,7 @@ async function readUpTo(page: Page, text: string): Promise<void> {
     const { y = -1 } = (await paragraph.boundingBox()) ?? {}
     expect(y).toBeGreaterThan(100)
   })
+  return placeOf(page, text)
 }
 
 const DISPLAY = 'display'
@@ -338,8 +339,7 @@ test('whoever reads further up stays there, and finds the place again in every s
   }))
   await say('Write')
   await page.getByText(/^Old 39\./).waitFor()
-  await readUpTo(page, 'Old 12')
-  const before = await placeOf(page, 'Old 12')
+  const before = await readUpTo(page, 'Old 12')
   writeFileSync(join(home, 'go on'), '')
   // The answer gets its buttons once it is drawn as a message, a frame after the turn has ended.
   await page.locator('.chat-bubble-assistant').getByRole('button', { name: 'Export' }).waitFor()
@@ -350,8 +350,7 @@ test('whoever reads further up stays there, and finds the place again in every s
   await say('Again')
   await page.getByText(/^New 39\./).waitFor()
   await page.getByRole('button', { name: 'Send message' }).waitFor()
-  await readUpTo(page, 'New 5')
-  const other = await placeOf(page, 'New 5')
+  const other = await readUpTo(page, 'New 5')
 
   const sessions = page.getByRole('navigation', { name: 'Sessions' })
   await sessions.getByText('Write', { exact: true }).click()

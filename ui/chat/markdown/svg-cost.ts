@@ -1,6 +1,7 @@
 import { referencesIn } from './svg-references'
 import { settingsIn } from './svg-settings'
 import { parseSvg, readInnerSvg } from './svg-source'
+import { withoutVariables } from './svg-variables'
 import { weighElements } from './svg-weights'
 
 /** They take about a second. One counts as often as it is drawn, and for more where it takes longer. */
@@ -42,7 +43,7 @@ export function isQuickToDraw(svg: string, { isFile = false } = {}): boolean {
 
 function countShapes(root: Element): { drawn: number; written: number } {
   const elements = [root, ...root.getElementsByTagName('*')]
-  const settings = settingsIn(elements)
+  const settings = withoutVariables(settingsIn(elements))
   const references = referencesIn(elements, settings)
   const weights = weighElements(elements, settings)
   for (const [element, , value] of settings) {

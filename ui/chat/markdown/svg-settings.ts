@@ -1,5 +1,3 @@
-import { withoutVariables } from './svg-variables'
-
 export type Setting = [element: Element, property: string, value: string]
 
 /** What such a rule is for can't be asked for. */
@@ -65,5 +63,5 @@ export function settingsIn(elements: Element[]): Setting[] {
     sheet.replaceSync(text)
     addRules(sheet.cssRules)
   }
-  return withoutVariables(settings)
+  return settings
 }

@@ -14,7 +14,8 @@ async function worktree() {
   count++
   const source = repo(`source-${count}`, {
     'a.txt': 'a',
-    '.gitignore': '.env\nown/\nnode_modules/\ndist\nbuild/bin\nbuild/certs\nnext-env.d.ts\n',
+    '.gitignore':
+      '.env\nown/\nnode_modules/\ndist\nvendor/\nbuild/bin\nbuild/certs\nnext-env.d.ts\n',
   })
   const target = path(`tree-${count}`)
   await createGitWorktree({ sourceCwd: source, targetPath: target, branch: 'task' })
@@ -49,6 +50,7 @@ test.each<[string, (target: string, source: string) => void, string]>([
     'new.txt',
   ],
   ['an ignored file', (target) => write(target, { '.env': 'KEY=1' }), '.env'],
+  ['what people fill too', (target) => write(target, { 'vendor/bought/sdk.h': '' }), 'vendor/'],
   [
     'an ignored file beside others of the project, where a build goes',
     (target) => {

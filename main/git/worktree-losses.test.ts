@@ -15,7 +15,7 @@ async function worktree() {
   const source = repo(`source-${count}`, {
     'a.txt': 'a',
     '.gitignore':
-      '.env\nown/\nnode_modules/\ndist\nvendor/\nbuild/bin\nbuild/certs\nnext-env.d.ts\n',
+      '.env\nown/\nnode_modules/\ndist\nvendor/\nbuild/bin\nbuild/certs\nnext-env.d.ts\n.coverage.*\n',
   })
   const target = path(`tree-${count}`)
   await createGitWorktree({ sourceCwd: source, targetPath: target, branch: 'task' })
@@ -112,7 +112,7 @@ test('a worktree goes with its packages and builds, its commits stay on their br
   git(target, 'update-index', '--assume-unchanged', 'a.txt')
   write(target, { 'node_modules/x/i.js': '', 'b/node_modules/y/i.js': '', 'dist/i.js': '' })
   write(target, { 'build/node_modules/z/i.js': '', 'build/bin/app': '', 'next-env.d.ts': '' })
-  write(target, { '.husky/_/.gitignore': '*', '.husky/_/h': '' })
+  write(target, { '.husky/_/.gitignore': '*', '.husky/_/h': '', '.coverage.host.42': '' })
   await removeGitWorktree(source, target)
   expect(existsSync(target)).toBe(false)
   expect(git(source, 'rev-parse', 'task')).toBe(head)

@@ -11,7 +11,7 @@ const REMADE_FILES = new Set([
   ...['.DS_Store', 'Thumbs.db', '.eslintcache', '.stylelintcache', '.coverage', 'coverage.xml'],
   ...['next-env.d.ts', '.pnp.cjs', '.pnp.loader.mjs', 'install-state.gz'],
 ])
-const REMADE_KIND = /\.(pyc|tsbuildinfo|egg-info\/)$/
+const REMADE_KIND = /\.(pyc|tsbuildinfo|egg-info\/)$|(^|\/)\.coverage\.[^/]+$/
 const PLACEHOLDER = /(^|\/)\.git(keep|ignore)$/
 
 /** A row of commits to pick may also wait between two of them. */

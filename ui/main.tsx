@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { provideChineseFont } from './chinese-font'
 import { restCaret } from './controls/caret'
+import { endDoubleClickWhereItBegan } from './controls/double-click'
 import { keepUndoInField } from './controls/field-undo'
 import { makeRoomForPaste } from './controls/long-lines'
 import { copyFormulasAsTex } from './controls/selected-text'
@@ -18,6 +19,7 @@ provideChineseFont()
 watchTyping()
 restCaret()
 keepUndoInField()
+endDoubleClickWhereItBegan()
 document.addEventListener('copy', copyFormulasAsTex)
 document.addEventListener('paste', makeRoomForPaste, { capture: true })
 

@@ -1,11 +1,13 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { scriptEnv } from '../../dev/agent/testing'
 import { converse, settled } from '../../dev/conversation'
 import { eventually } from '../eventually'
 import { createProject, openApp } from './app'
 import { dropFiles } from './drop'
+import { storeSession } from './session-files'
 
 const composer = (page: Page) => page.getByRole('main').getByRole('textbox')
 
@@ -191,6 +193,57 @@ test('a draft and the place in a conversation outlast a visit to another view', 
     await page.getByRole('button', { name }).first().click()
     await page.waitForFunction(() => document.activeElement?.matches('.composer-text'))
   }
+})
+
+test('a double click ends at the control where it began', async () => {
+  const names = Array.from({ length: 60 }, (_, at) => `file${at + 10}.txt`)
+  const { home, folder } = createProject(Object.fromEntries(names.map((name) => [name, name])))
+  for (const [name, time] of Object.entries({ elm: new Date(), oak: new Date(0) }))
+    storeSession(home, { name, cwd: folder, time, messages: [{ role: 'user', text: name }] })
+  const gate = { file: join(home, 'go') }
+  const touch = (name: string) => ({
+    call: { name: 'bash', arguments: { command: `touch ${name}` } },
+  })
+  const run = [{ wait: gate }, touch('one'), touch('two')]
+  const env = scriptEnv({ on: { prompt: [[{ run }]] } }, join(home, 'agent.log'))
+  const { page } = await openApp({ home, folder, env, settings: { openToHomeOnLaunch: false } })
+  const { mouse } = page
+  const dialog = page.getByRole('dialog')
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  /** Each further click comes as soon as the first one shows. */
+  const clickQuickly = async (target: Locator, shown: Locator, times = 2) => {
+    const { x, y, width, height } = (await target.boundingBox())!
+    await mouse.click(x + width / 2, y + height / 2)
+    await shown.waitFor()
+    for (let clickCount = 2; clickCount <= times; clickCount++) {
+      await mouse.down({ clickCount })
+      await mouse.up({ clickCount })
+    }
+  }
+  await page.getByText('Vell running').waitFor()
+
+  // Only a session that was already shown is renamed so.
+  const session = page.getByRole('complementary').getByRole('button', { name: /^oak/ })
+  await clickQuickly(session, page.getByRole('main').getByText('oak'))
+  expect(await page.getByRole('textbox', { name: 'Session name' }).count()).toBe(0)
+
+  await button('File tree').click()
+  const tree = page.getByRole('tree')
+  const { height } = (await tree.boundingBox())!
+  const low = names[Math.floor((height - 30) / 24)]!
+  const row = tree.getByRole('treeitem', { name: low })
+  const id = await row.getAttribute('id')
+  await clickQuickly(row, page.getByRole('textbox', { name: low }))
+  expect(await tree.getAttribute('aria-activedescendant')).toBe(id)
+
+  await page.locator('.composer-text').fill('work')
+  await clickQuickly(button('Send message'), button('Stop generating'))
+  writeFileSync(gate.file, '')
+  await dialog.getByText('touch one').waitFor()
+  await clickQuickly(button('Confirm'), dialog.getByText('touch two'), 3)
+  // Nor does the next key answer.
+  await page.keyboard.press('Space')
+  expect(await dialog.innerText()).toContain('touch two')
 })
 
 test('a menu cuts what the clipboard takes, and pastes into the field it was opened on', async () => {

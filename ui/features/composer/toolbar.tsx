@@ -88,8 +88,10 @@ export function ComposerToolbar({
             <ThinkingLevelSelector />
           </div>
         )}
+        {/* Two elements, not one that changes: a double click would send and stop at once. */}
         {isStreaming ? (
           <button
+            key="stop"
             type="button"
             className="composer-action"
             title={t('chat.stopButton.titleWithShortcut')}
@@ -100,6 +102,7 @@ export function ComposerToolbar({
           </button>
         ) : (
           <button
+            key="send"
             type="button"
             className="primary composer-action"
             title={t(teamState ? 'team.active.dispatch' : 'chat.sendButton.titleWithShortcut')}

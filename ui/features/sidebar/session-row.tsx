@@ -1,5 +1,5 @@
 import { Clock, Workflow } from 'lucide-react'
-import { createContext, type MouseEvent, memo, use, useState } from 'react'
+import { createContext, type MouseEvent, memo, use, useRef, useState } from 'react'
 import type { SessionListEntry } from '../../../shared/types/sessions'
 import { useContextMenu } from '../../controls/context-menu'
 import { IconButton } from '../../controls/icon-button'
@@ -25,6 +25,7 @@ export const SessionRow = memo(function SessionRow({ entry }: { entry: SessionLi
   )
   const isArchived = useAppStore((state) => sessionId in state.archivedSessions)
   const [isRenaming, setRenaming] = useState(false)
+  const wasActive = useRef(false)
   // Another session came to the front: the agent that would take the name is gone from the chat.
   if (isRenaming && !isActive) setRenaming(false)
   const menu = useContextMenu()
@@ -74,8 +75,12 @@ export const SessionRow = memo(function SessionRow({ entry }: { entry: SessionLi
           { title },
         )}
         aria-current={isActive ? 'true' : undefined}
-        onClick={() => void useAppStore.getState().openSessionItem(entry)}
-        onDoubleClick={() => isActive && setRenaming(true)}
+        onClick={({ detail }) => {
+          if (detail < 2) wasActive.current = isActive === true
+          void useAppStore.getState().openSessionItem(entry)
+        }}
+        // Whoever opens a session by a double click would write the next prompt into its name.
+        onDoubleClick={() => wasActive.current && setRenaming(true)}
         onContextMenu={showMenu}
       >
         <Clock className="session-clock" />

@@ -1,0 +1,34 @@
+import { topLayer } from './modal-focus'
+
+/** What a click on any part of it is for. */
+const CONTROL = 'button, a, label, [role="button"], [role="option"], [role="treeitem"]'
+
+/**
+ * Many people double-click out of habit. What the first click has brought under the pointer, be it
+ * the next question or another row, isn't meant by the second one.
+ */
+export function endDoubleClickWhereItBegan(): void {
+  let first: Element | null = null
+  const hitBy = ({ target }: Event) => (target as Element).closest(CONTROL) ?? target
+
+  window.addEventListener(
+    'mousedown',
+    (event) => {
+      const hit = hitBy(event) as Element
+      // Further quick clicks are on purpose, as on the crosses of several tabs; but no question is
+      // answered that fast.
+      const begins = event.detail < 2 || (event.detail > 2 && !topLayer())
+      if (begins) first = hit
+      // Else it has the focus, and the next space presses it.
+      else if (hit !== first && hit.matches('button')) event.preventDefault()
+    },
+    { capture: true },
+  )
+  const endElsewhere = (event: MouseEvent) => {
+    if (event.detail < 2 || hitBy(event) === first) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  window.addEventListener('click', endElsewhere, { capture: true })
+  window.addEventListener('dblclick', endElsewhere, { capture: true })
+}

@@ -7,6 +7,7 @@ import { endDoubleClickWhereItBegan } from './controls/double-click'
 import { keepUndoInField } from './controls/field-undo'
 import { makeRoomForPaste } from './controls/long-lines'
 import { copyFormulasAsTex } from './controls/selected-text'
+import { keepWordsFromControls } from './controls/stray-words'
 import { watchTyping } from './controls/typing'
 import { App } from './frame/app'
 import { I18nProvider } from './i18n'
@@ -20,6 +21,7 @@ watchTyping()
 restCaret()
 keepUndoInField()
 endDoubleClickWhereItBegan()
+keepWordsFromControls()
 document.addEventListener('copy', copyFormulasAsTex)
 document.addEventListener('paste', makeRoomForPaste, { capture: true })
 

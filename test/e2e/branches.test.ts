@@ -56,6 +56,13 @@ test('an ignored file in the way of a switch is named and stays, and a message i
   await name.waitFor({ state: 'detached' })
   expect(git('branch', '--show-current')).toBe('topic')
 
+  // Whoever only looked at the list writes on to the agent, and checks out nothing.
+  await branches.click()
+  await page.keyboard.press('Escape')
+  await page.keyboard.type('other')
+  expect(await page.locator('.composer-text').inputValue()).toBe('other')
+  expect(await branches.inputValue()).toBe('topic')
+
   await page.evaluate((path) => window.vellDesktop.workspace.create('second', path), second)
   await page.reload()
   await page.getByText('Vell running').waitFor()

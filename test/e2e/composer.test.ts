@@ -270,6 +270,32 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   )
 })
 
+test('whoever writes on after a click writes the message, and presses nothing again', async () => {
+  const { page, keys, composer, told } = await openChat({
+    on: { prompt: [[{ run: [{ say: 'Hello.' }] }], [{ run: [{ wait: 'forever' }] }]] },
+  })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await keys.type('hello')
+  await keys.press('Enter')
+  await page.getByText('Hello.').waitFor()
+
+  await button('compact').click()
+  await keys.type('fix the ')
+  await page.getByRole('navigation', { name: 'Sessions' }).getByText('hello').click()
+  await keys.type('login page')
+  expect(await textOf(composer)).toBe('fix the login page')
+  // A choice about the prompt leaves Enter to it.
+  await button('Thinking effort: medium').click()
+  await button('high').click()
+  await keys.press('Enter')
+  await eventually(() => expect(told()).toEqual(['prompt hello', 'prompt fix the login page']))
+
+  await keys.type('only')
+  await button('Stop generating').click()
+  await keys.type(' the form')
+  expect(await textOf(composer)).toBe('only the form')
+})
+
 test('what is typed on the way to another project is for that one, however slow it opens', async () => {
   const { app, page, home, keys, told } = await openChat()
   const field = page.locator('.composer-text')

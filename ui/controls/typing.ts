@@ -5,7 +5,7 @@ let field: EventTarget | null = null
 let lastKeyAt = Number.NEGATIVE_INFINITY
 let isComposing = false
 
-const isTextField = (target: EventTarget | null) =>
+export const isTextField = (target: EventTarget | null): target is HTMLElement =>
   target instanceof HTMLElement && (target.matches('input, textarea') || target.isContentEditable)
 
 /** Called once, before anything else listens for keys. */

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { isImeComposing } from '../shortcuts'
+import { leaveFocusToComposer } from './composer-focus'
 import { useOutsidePress } from './use-outside-press'
 
 /**
@@ -21,6 +22,12 @@ export function usePopover({ staysOpen = false } = {}) {
     setOpen(false)
   }, [])
 
+  /** After a choice about the next prompt, Enter is for that prompt. */
+  const closeToComposer = useCallback(() => {
+    close()
+    leaveFocusToComposer(root.current)
+  }, [close])
+
   useEffect(() => {
     if (!isOpen) return
     const listening = new AbortController()
@@ -40,7 +47,7 @@ export function usePopover({ staysOpen = false } = {}) {
     return () => listening.abort()
   }, [isOpen, staysOpen, close])
 
-  return { root, isOpen, open, close }
+  return { root, isOpen, open, close, closeToComposer }
 }
 
 function moveFocus(root: HTMLElement | null, { key, target }: KeyboardEvent): boolean {

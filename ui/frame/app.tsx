@@ -13,6 +13,7 @@ import { lazily, PartBoundary } from '../controls/lazily'
 import { PassingTime } from '../controls/relative-time-label'
 import { getSelectedText } from '../controls/selected-text'
 import { buildDefaultContextMenu } from '../controls/text-menus'
+import { isTextField } from '../controls/typing'
 import { Sidebar } from '../features/sidebar/sidebar'
 import { StatusBar } from '../features/status/status-bar'
 import { WorkspaceTabs } from '../features/tabs/workspace-tabs'
@@ -195,10 +196,7 @@ function useDefaultContextMenu() {
   const { show, ContextMenuComponent } = useContextMenu()
   useEffect(() => {
     const onContextMenu = (event: MouseEvent) => {
-      const isField =
-        event.target instanceof HTMLElement &&
-        (event.target.matches('input, textarea') || event.target.isContentEditable)
-      if (!isField || getSelectedText()) show(event, buildDefaultContextMenu())
+      if (!isTextField(event.target) || getSelectedText()) show(event, buildDefaultContextMenu())
     }
     document.addEventListener('contextmenu', onContextMenu)
     return () => document.removeEventListener('contextmenu', onContextMenu)

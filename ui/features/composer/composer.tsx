@@ -276,7 +276,10 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
             send()
             field.current?.focus()
           }}
-          onStop={stopTurn}
+          onStop={() => {
+            stopTurn()
+            field.current?.focus()
+          }}
         />
         {isDropTarget && (
           <div role="status" className="composer-drop-hint">

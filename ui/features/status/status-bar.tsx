@@ -1,5 +1,6 @@
 import './status-bar.css'
 import { DollarSign, Layers, LoaderCircle, Settings, Shrink, SquareTerminal } from 'lucide-react'
+import { leaveFocusToComposer } from '../../controls/composer-focus'
 import { IconButton } from '../../controls/icon-button'
 import { ShowSidebarButton } from '../../controls/show-sidebar-button'
 import { StatusDot } from '../../controls/status-dot'
@@ -112,7 +113,10 @@ function SessionFigures() {
             className="quiet"
             title={t('statusBar.compactContextTitle')}
             disabled={isCompacting}
-            onClick={() => void compactContext()}
+            onClick={({ currentTarget }) => {
+              void compactContext()
+              leaveFocusToComposer(currentTarget)
+            }}
           >
             {isCompacting ? <LoaderCircle className="spinning" /> : <Shrink />}
             {t(isCompacting ? 'statusBar.compacting' : 'statusBar.compact')}

@@ -27,7 +27,7 @@ export function ComposerPermissionMenu({
   const { t } = useTranslation()
   const agent = useAppStore(selectAgentLabel)
   const [isSaving, setSaving] = useState(false)
-  const { root, isOpen, open, close } = usePopover()
+  const { root, isOpen, open, close, closeToComposer } = usePopover()
 
   async function choose(next: PermissionMode) {
     // The row can't keep the focus, and a question in between has to give it back.
@@ -35,7 +35,7 @@ export function ComposerPermissionMenu({
     setSaving(true)
     try {
       await onChange(next)
-      close()
+      closeToComposer()
     } catch {
       // The menu stays, and with it the mode in force.
     } finally {

@@ -14,7 +14,7 @@ import { fitAbove } from '../popups/fit-above'
 /** Wakes a team for the shown session, or ends the one that runs. */
 export function TeamSelector({ disabled }: { disabled: boolean }) {
   const { t } = useTranslation()
-  const { root, isOpen, open, close } = usePopover()
+  const { root, isOpen, open, close, closeToComposer } = usePopover()
   const openings = useRef(0)
   const runtimeId = useAppStore((state) => state.activeSessionRuntimeId)
   const isAgentRunning = useAppStore((state) => state.vellStatus === 'running')
@@ -42,7 +42,7 @@ export function TeamSelector({ disabled }: { disabled: boolean }) {
     await (squadId === null ? stopTeam(runtimeId) : startTeam(runtimeId, squadId))
     // A menu that was opened again meanwhile is there for another choice.
     const isSameMenu = openings.current === opening
-    if (isSameMenu && useAppStore.getState().activeSessionRuntimeId === runtimeId) close()
+    if (isSameMenu && useAppStore.getState().activeSessionRuntimeId === runtimeId) closeToComposer()
   }
 
   const title = team

@@ -22,7 +22,7 @@ export function ThinkingLevelSelector({ className = '' }: { className?: string }
 
 function Selector({ className }: { className: string }) {
   const { t } = useTranslation()
-  const { root, isOpen, open, close } = usePopover()
+  const { root, isOpen, open, close, closeToComposer } = usePopover()
   const model = useAppStore((state) => state.sessionState?.model)
   const shown = useAppStore((state) => state.sessionState?.thinkingLevel) ?? FALLBACK_THINKING_LEVEL
   const levels = thinkingLevels(model)
@@ -30,7 +30,7 @@ function Selector({ className }: { className: string }) {
 
   function choose(level: string) {
     void useAppStore.getState().setThinkingLevel(level)
-    close()
+    closeToComposer()
   }
 
   return (

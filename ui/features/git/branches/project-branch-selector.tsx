@@ -2,6 +2,7 @@ import './branches.css'
 import { GitBranch, LoaderCircle, X } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { GitTarget } from '../../../../shared/types/git'
+import { leaveFocusToComposer } from '../../../controls/composer-focus'
 import { IconButton } from '../../../controls/icon-button'
 import { MAX_OPTIONS, MoreOptions } from '../../../controls/more-items'
 import { shownLine } from '../../../controls/shown-line'
@@ -21,7 +22,7 @@ export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) 
   const { isBusy, error, setError, act } = useAction()
   /** While the form for it is open. */
   const [newName, setNewName] = useState<string | null>(null)
-  const list = useRef<HTMLSelectElement>(null)
+  const root = useRef<HTMLDivElement>(null)
 
   // What the form was refused stands in the form.
   const popupError = (newName === null ? error : null) ?? loadError
@@ -45,6 +46,8 @@ export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) 
       setError(null)
       setNewName('')
     } else if (value !== repository?.branch) {
+      // In the list, the next words would check out other branches.
+      leaveFocusToComposer(root.current)
       change((target) => switchProjectBranch(target, value))
     }
   }
@@ -52,19 +55,18 @@ export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) 
   function closeForm(): void {
     setError(null)
     setNewName(null)
-    list.current?.focus()
+    leaveFocusToComposer(root.current)
   }
 
   if (!repository && popupError === null) return null
   return (
-    <div className="branch-selector">
+    <div ref={root} className="branch-selector">
       {repository && (
         <>
           <span title={t('statusBar.gitBranch', { branch })}>
             {isBusy ? <LoaderCircle className="spinning" /> : <GitBranch />}
           </span>
           <select
-            ref={list}
             aria-label={t('conveyor.branches.label')}
             title={t('conveyor.branches.description')}
             value={repository.branch ?? ''}

@@ -6,6 +6,7 @@ import { restCaret } from './controls/caret'
 import { endDoubleClickWhereItBegan } from './controls/double-click'
 import { keepUndoInField } from './controls/field-undo'
 import { makeRoomForPaste } from './controls/long-lines'
+import { keepTextFromMenuKeys } from './controls/menu-keys'
 import { copyFormulasAsTex } from './controls/selected-text'
 import { keepWordsFromControls } from './controls/stray-words'
 import { watchTyping } from './controls/typing'
@@ -21,6 +22,7 @@ watchTyping()
 restCaret()
 keepUndoInField()
 endDoubleClickWhereItBegan()
+keepTextFromMenuKeys()
 keepWordsFromControls()
 document.addEventListener('copy', copyFormulasAsTex)
 document.addEventListener('paste', makeRoomForPaste, { capture: true })

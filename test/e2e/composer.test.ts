@@ -270,6 +270,27 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   )
 })
 
+test('keys from the command line take nothing away from what is being written', async () => {
+  const { page, keys, composer } = await openChat({
+    on: { prompt: [{ run: [{ say: 'Hello.' }] }] },
+  })
+  await keys.type('first prompt')
+  await keys.press('Enter')
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  const rows = 'a line that takes several rows '.repeat(9)
+  await composer.fill(rows)
+  await keys.press('ArrowUp')
+  expect(await textOf(composer)).toBe(rows)
+
+  await keys.press('ControlOrMeta+a')
+  await keys.type('two words')
+  await page.evaluate(() => document.body.setAttribute('data-kept', ''))
+  await keys.press('Control+r')
+  await keys.press('Control+w')
+  expect(await textOf(composer)).toBe('two words')
+  expect(await page.locator('body[data-kept]').count()).toBe(1)
+})
+
 test('whoever writes on after a click writes the message, and presses nothing again', async () => {
   const { page, keys, composer, told } = await openChat({
     on: { prompt: [[{ run: [{ say: 'Hello.' }] }], [{ run: [{ wait: 'forever' }] }]] },

@@ -65,16 +65,16 @@ test('files open from a message and the palette, are edited and saved, and no ed
 
   await editor.click()
   await keyboard.press('ControlOrMeta+End')
+  await keyboard.press('Tab')
   await keyboard.type('// more')
   await press('Save file')
   await page.getByText('saved', { exact: true }).waitFor()
-  expect(read('two/main.ts')).toBe('export const place = "two"\r\n// more')
+  expect(read('two/main.ts')).toBe('export const place = "two"\r\n  // more')
   expect(read('one/main.ts')).toBe(FILES['one/main.ts'])
 
   await editor.locator('xpath=..').locator('.cm-git-added').nth(1).waitFor({ state: 'attached' })
 
-  // Another file, closing the pane, closing the window: each asks.
-  await editor.click()
+  // Another file, closing the pane, closing the window: each asks. Saving left the keys to the text.
   await keyboard.type('draft ')
   await openByName('guide.md')
   await page.getByText('Discard unsaved changes to main.ts?').waitFor()

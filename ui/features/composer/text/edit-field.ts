@@ -28,6 +28,18 @@ type Caret = Pick<HTMLTextAreaElement, 'value' | 'selectionStart' | 'selectionEn
 export const isOnFirstLine = ({ value, selectionStart }: Caret): boolean =>
   !value.slice(0, selectionStart).includes('\n')
 
+/** A long line takes several rows, and the arrow keys lead through them. */
+export function isOnFirstRow(field: HTMLTextAreaElement): boolean {
+  const caret = field.selectionStart
+  const selection = getSelection()
+  selection?.modify('move', 'backward', 'lineboundary')
+  const rowStart = field.selectionStart
+  // A row's end and the next one's start are one place in the text: so the caret stays in its row.
+  selection?.modify('move', 'forward', 'lineboundary')
+  if (field.selectionStart !== caret) field.setSelectionRange(caret, caret)
+  return rowStart === 0
+}
+
 export const isOnLastLine = ({ value, selectionEnd }: Caret): boolean =>
   !value.slice(selectionEnd).includes('\n')
 

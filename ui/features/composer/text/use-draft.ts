@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { EMPTY_COMPOSER_DRAFT } from '../../../model/prompts/compose-prompt'
 import { useAppStore } from '../../../store'
 import { composerWorkspaceId, joinDrafts } from '../../../store/prompts/composer'
-import { isOnFirstLine, isOnLastLine, showText, typeText } from './edit-field'
+import { isOnFirstLine, isOnFirstRow, isOnLastLine, showText, typeText } from './edit-field'
 import { type Recall, recallNewer, recallOlder } from './recall'
 
 /**
@@ -56,7 +56,9 @@ export function useDraft(field: RefObject<HTMLTextAreaElement | null>, closePopu
     if (!text || text.selectionStart !== text.selectionEnd) return false
     const history = useAppStore.getState().promptHistory
     let next: Recall | null
-    if (key === 'ArrowUp' && isOnFirstLine(text) && history.length > 0) {
+    // From one earlier prompt to the next it is a single key, however long they are.
+    const isAtTop = recall.current ? isOnFirstLine : isOnFirstRow
+    if (key === 'ArrowUp' && history.length > 0 && isAtTop(text)) {
       next = recallOlder(recall.current, history, text.value)
     } else if (key === 'ArrowDown' && isOnLastLine(text) && recall.current) {
       next = recallNewer(recall.current, history)

@@ -4,7 +4,7 @@ import {
   closeBracketsKeymap,
   completionKeymap,
 } from '@codemirror/autocomplete'
-import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
+import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands'
 import {
   bracketMatching,
   defaultHighlightStyle,
@@ -58,5 +58,7 @@ export const codeEditorSetup: Extension = [
     ...historyKeymap,
     ...foldKeymap,
     ...completionKeymap,
+    // Else it leads to a button, which takes the next words. After Escape it still does.
+    indentWithTab,
   ]),
 ]

@@ -100,6 +100,8 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     `<style>path{stroke-dasharr\\61y:.01!important}</style><path ${line} stroke-dasharray="9"/>`,
     '<g stroke-dasharray=".01 0.01mm"><circle r="9000" stroke-dasharray="9"/></g>',
     `<defs><path id="p" ${line}/></defs><use href="#p" style="stroke-dasharray: .01"/>`,
+    `<style>path:not(defs *){stroke-dasharray:.01}</style><defs><path id="p" ${line}/></defs><use href="#p"/>`,
+    '<symbol id="s"><rect width="100%" stroke-dasharray="1"/></symbol><use href="#s" width="90000"/>',
     `<style>svg{--d:.01}</style><path ${line} style="stroke-dasharray: var(--d)"/>`,
     '<rect width="9" height="9" pathLength="400000" stroke-dasharray="1"/>',
     `<path ${line}><set attributeName="stroke-dasharray" to=".01"/></path>`,
@@ -119,6 +121,10 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     `<filter id="f${n}"><feFlood/><feOffset/><feGaussianBlur/><feColorMatrix/><feBlend/></filter><rect filter="url(#f${n})"/>`
   const ordinary = [
     drawing('<line x2="900" stroke-dasharray="2"/>'.repeat(100)),
+    // A chart's letters, in the large units of their font, beside its dashed lines.
+    drawing(
+      `${'<path d="M0 0H9999V9Z"/>'.repeat(99)}<g stroke-dasharray="2"><line x2="99"/></g><line x2="99" stroke-dasharray="1"/>`,
+    ),
     drawing('<circle r="16" pathLength="100" stroke-dasharray="25 75"/>'.repeat(9)),
     drawing(
       '<style>@keyframes turn{to{stroke-dasharray:89,200}}text{text-shadow:1px 1px 0 red}</style><circle r="20"/>',

@@ -1,7 +1,10 @@
 export type Setting = [element: Element, property: string, value: string]
 
-/** What such a rule is for can't be asked for. */
-const FOR_ANY = /::|:(?:before|after|first|scope)|&/
+/**
+ * What such a rule is for can't be asked for: it may match a shape only where a "use" draws it, as
+ * ":not(defs *)" does. Nothing is ever hovered over in an image.
+ */
+const FOR_ANY = /:(?!hover|focus|active|root)|&/
 /** More style sheets within one, what is written so that nobody finds it, or is slow to match. */
 const HIDDEN = /[\\~]|@property|data:\s*text|:has/i
 const CHANGES_REFERENCES = /url|href|class|\\/i

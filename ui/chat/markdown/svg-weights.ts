@@ -26,15 +26,14 @@ const numbersIn = (text: string) => (text.match(NUMBER) ?? []).map(Number)
 const sum = (numbers: number[]) => numbers.reduce((all, one) => all + one, 0)
 
 /**
- * How many shapes are drawn as quickly as each element by itself. Dashes and the shadows of letters
- * are inherited, so the worst of them counts for all.
+ * How many shapes are drawn as quickly as each element by itself. The shadows of letters are
+ * inherited, so the worst of them counts for all.
  */
 export function weighElements(elements: Element[], settings: Setting[]): Map<Element, number> {
-  let dash = Number.POSITIVE_INFINITY
+  const dashes = findDashes(elements, settings)
   let enlarged = 1
   let shadow = 0
   for (const [, property, value] of settings) {
-    if (property === 'stroke-dasharray') dash = Math.min(dash, dashIn(value))
     if (property === 'vector-effect' && value !== 'none') enlarged = MOST_ENLARGED
     if (property === 'text-shadow') shadow = Math.max(shadow, weighShadow(value))
   }
@@ -44,11 +43,35 @@ export function weighElements(elements: Element[], settings: Setting[]): Map<Ele
   }
   for (const [element, property, value] of settings) {
     const weight = OUTLINE.test(property)
-      ? weighLine(property, value, dash / enlarged)
+      ? weighLine(property, value, dashes.get(element)! / enlarged)
       : weighEffect(property, value)
     weights.set(element, weights.get(element)! + weight)
   }
   return weights
+}
+
+/** The finest dashes that each element may have: its own, or those that it inherits. */
+function findDashes(elements: Element[], settings: Setting[]): Map<Element, number> {
+  const dashes = new Map(elements.map((element) => [element, Number.POSITIVE_INFINITY]))
+  const add = (element: Element, dash: number) =>
+    dashes.set(element, Math.min(dash, dashes.get(element)!))
+  for (const [element, property, value] of settings) {
+    if (property === 'stroke-dasharray') add(element, dashIn(value))
+  }
+  let finest = Number.POSITIVE_INFINITY
+  let used = Number.POSITIVE_INFINITY
+  for (const element of elements) {
+    const { parentElement, localName } = element
+    if (parentElement) add(element, dashes.get(parentElement)!)
+    const dash = dashes.get(element)!
+    finest = Math.min(finest, dash)
+    if (localName === 'use') used = Math.min(used, dash)
+  }
+  // A "use" passes its dashes on to any shape, and the size of anything else may be that of a shape.
+  for (const element of elements) {
+    add(element, element instanceof SVGGeometryElement ? used : finest)
+  }
+  return dashes
 }
 
 /** Without those of the elements in it, which count by themselves. */

@@ -129,6 +129,8 @@ test('files open from a message and the palette, are edited and saved, and no ed
       expect(await image.evaluate((shown) => (shown as HTMLImageElement).naturalWidth)).toBe(width),
     )
   await hasWidth(20)
+  const ground = await image.evaluate((shown) => getComputedStyle(shown).backgroundColor)
+  expect(ground).toBe('rgb(255, 255, 255)')
 
   // Previews follow the disk.
   writeFileSync(join(folder, 'dot.svg'), FILES['dot.svg'].replace('width="20"', 'width="30"'))

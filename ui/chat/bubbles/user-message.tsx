@@ -142,7 +142,7 @@ function ImageThumbnail({ image: { name, mimeType, data } }: { image: ChatImageA
   }
   return (
     <img
-      className="chat-thumbnail"
+      className="chat-thumbnail picture"
       src={`data:${mimeType};base64,${data}`}
       alt={name}
       title={name}

@@ -48,7 +48,7 @@ export function SvgBlock({ raw }: { raw: string }) {
           <LineNumberedCode content={raw} lang="svg" />
         </pre>
       ) : (
-        <img src={svgAddress(raw)} alt={t('chat.svgBlock.renderedSvgAlt')} />
+        <img className="picture" src={svgAddress(raw)} alt={t('chat.svgBlock.renderedSvgAlt')} />
       )}
     </div>
   )

@@ -18,6 +18,7 @@ export function AttachmentChips({
         <li key={attachment.path} className={`composer-chip composer-chip-${attachment.kind}`}>
           {attachment.kind === 'image' ? (
             <img
+              className="picture"
               src={`data:${attachment.image.mimeType};base64,${attachment.image.data}`}
               alt={attachment.name}
             />

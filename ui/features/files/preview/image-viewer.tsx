@@ -95,6 +95,7 @@ function OpenImage({ path, name }: PreviewTarget) {
       {!error && shown && 'dataUrl' in shown && (
         <div className="file-preview-centre">
           <img
+            className="picture"
             src={shown.dataUrl}
             alt={name}
             onError={() => setError({ kind: 'unsupportedFile' })}

@@ -57,6 +57,12 @@ async function prepare(page: Page): Promise<void> {
   await page.evaluate(checker)
 }
 
+/** What can't be read in the page as it stands. */
+export async function unreadableTexts(page: Page): Promise<string[]> {
+  await prepare(page)
+  return violationsOf(page, { runOnly: ['color-contrast'] })
+}
+
 /**
  * What a screen reader or the keys would stumble over in the page as it stands, and what can't be
  * read in one of the built-in themes. The last theme stays on.

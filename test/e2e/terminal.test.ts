@@ -5,6 +5,7 @@ import { createHome } from '../../dev/launch'
 import { eventually } from '../eventually'
 import { gone } from '../processes'
 import { openApp } from './app'
+import { unreadableTexts } from './axe'
 
 test('each project has a shell of its own, which lives on unseen and ends with the application', async () => {
   const home = createHome()
@@ -94,6 +95,13 @@ test('each project has a shell of its own, which lives on unseen and ends with t
   await eventually(() => expect(blinking()).resolves.toBe(1))
   await page.evaluate(() => document.documentElement.classList.add('caret-rests'))
   expect(await blinking()).toBe(0)
+
+  // What test runners print can be read, though some themes have its colours close together.
+  const styles = ['7;32', '7;33', '42;30', '42;37', '2', '2;33']
+  const words = styles.map((style) => `\\033[${style}m PASS \\033[m`)
+  await keyboard.type(`printf '${words.join('')}\\n'\n`)
+  await eventually(() => expect(terminal.getByText(/^ PASS $/).count()).resolves.toBe(6))
+  expect(await unreadableTexts(page)).toEqual([])
 
   // The shell knows how much is seen of it.
   const rows = () => terminal.locator('.xterm-rows > div').count()

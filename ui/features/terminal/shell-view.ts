@@ -38,6 +38,8 @@ export function openShellView(
     fontFamily: TERMINAL_FONT,
     fontSize,
     theme: buildTerminalTheme(),
+    // Programs put one colour on another, and some themes have them close together.
+    minimumContrastRatio: 4.5,
     linkHandler: {
       activate: openLink,
       // The text of such a link may say anything.

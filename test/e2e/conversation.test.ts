@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -179,9 +179,15 @@ test.each([
 ])(
   'when %s in mid-turn, what waited for its end waits for the user, also behind another session',
   async (_why, cutTurn) => {
-    const { page, say, told } = await openChat(() => ({
-      on: { prompt: [[{ run: [{ say: 'Half of the' }, { wait: 'forever' }] }]] },
-    }))
+    const { page, say, told, home, open } = await openChat((gate) => {
+      writeFileSync(gate('start').file, '')
+      return {
+        on: {
+          probe: [{ wait: gate('start') }, { ordinary: true }],
+          prompt: [[{ run: [{ say: 'Half of the' }, { wait: 'forever' }] }]],
+        },
+      }
+    })
     const queue = page.getByRole('region', { name: 'Queued messages' })
     const answer = page.locator('.chat-live').getByText('Half of the')
     await setTrust(page, true)
@@ -193,9 +199,15 @@ test.each([
     await queue.getByText(/Paused/).waitFor()
 
     await setTrust(page, true)
+    rmSync(join(home, 'start'))
+    const restarted = page.evaluate(() => window.vellDesktop.vell.restart())
+    await page.getByText('Vell starting').waitFor()
     await queue.getByRole('button', { name: 'Send now' }).click()
-    await answer.waitFor()
     await say('announce')
+    await queue.getByText('announce').waitFor()
+    open('start')
+    await restarted
+    await answer.waitFor()
     await queue.getByText('Sends when the agent finishes').waitFor()
     await page.getByRole('button', { name: 'New session in this project' }).click()
     await queue.waitFor({ state: 'detached' })

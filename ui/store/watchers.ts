@@ -1,7 +1,7 @@
 import type { StoreApi } from 'zustand'
 import { backfillStreamingText } from './chat/streamed-text'
 import { noteTurnStart } from './chat/turn-activity'
-import { isSessionOnItsWay } from './prompts/queued'
+import { isSessionOnItsWay, withTurnAwaited } from './prompts/queued'
 import { startWithQueued } from './prompts/send-queue'
 import type { AppStore } from './store'
 
@@ -17,7 +17,10 @@ export function watchStore(
         editorDirty ? (previewTarget?.name ?? null) : null,
       )
     }
-    if (state.isStreaming && !previous.isStreaming) noteTurnStart()
+    if (state.isStreaming && !previous.isStreaming) {
+      noteTurnStart()
+      store.setState((now) => ({ sendQueues: withTurnAwaited(now) }))
+    }
     if (state.reattachedMidTurn && !previous.reattachedMidTurn) {
       void backfillStreamingText(store.setState, store.getState)
     }

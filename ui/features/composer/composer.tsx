@@ -134,9 +134,7 @@ export function Composer({ dropZone }: { dropZone: HTMLElement | null }) {
   function sendNow() {
     if (handOver()) return
     const state = useAppStore.getState()
-    // The turn that is still shown belongs to the workspace that is being left.
-    const isTurnHere = state.isStreaming && state.awaitedWorkspaceId === null
-    if (requestedSession() !== null || (!isTurnHere && isSessionOnItsWay(state))) {
+    if (requestedSession() !== null || isSessionOnItsWay(state)) {
       queue()
       return
     }

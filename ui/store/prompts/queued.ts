@@ -17,9 +17,13 @@ export interface QueuedPrompt {
 /** By workspace id ("" without a workspace); a workspace without any is absent. */
 export type SendQueues = Record<string, QueuedPrompt[]>
 
-/** True while the workspace is being opened, the agent starts or the history loads. */
+/**
+ * True while the workspace is being opened, the agent starts or the history loads. A session whose
+ * turn already runs is there.
+ */
 export const isSessionOnItsWay = (state: AppStore): boolean =>
-  state.awaitedWorkspaceId !== null || state.vellStatus === 'starting' || state.sessionLoading
+  state.awaitedWorkspaceId !== null ||
+  (!state.isStreaming && (state.vellStatus === 'starting' || state.sessionLoading))
 
 /** A prompt queued before any session existed goes to the first session that opens. */
 export const isForAnySession = ({ session }: QueuedPrompt): boolean =>
@@ -81,6 +85,20 @@ export function withSessionFile(
     ...queues,
     [workspaceId]: queue.map((prompt) =>
       isLeftBehind(prompt) ? { ...prompt, session: { runtimeId, file: sessionPath } } : prompt,
+    ),
+  }
+}
+
+/** Once a turn runs, all that is queued for its session waits for its end, whenever it was written. */
+export function withTurnAwaited(state: AppStore): SendQueues {
+  const workspaceId = shownWorkspaceId(state)
+  const queue = state.sendQueues[workspaceId]
+  if (!queue) return state.sendQueues
+  const arrived = { session: shownSession(state), awaitsSession: false }
+  return {
+    ...state.sendQueues,
+    [workspaceId]: queue.map((prompt) =>
+      isForShownSession(state, prompt) ? { ...prompt, ...arrived } : prompt,
     ),
   }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { eventually } from '../../../test/eventually'
-import { held, openStore, RUNNING, runtime, sessionFile } from '../testing'
+import { held, openStore, RUNNING, runtime, sessionFile, WORKSPACE } from '../testing'
 
 test('a prompt whose turn ended behind another session goes out on return', async () => {
   const { get, set, bridge, settle } = await openStore()
@@ -77,6 +77,33 @@ test.each([
   )
   expect(get().sendQueues).toMatchObject({ w1: [{ text: 'ship' }] })
 })
+
+test.each([
+  ['its agent starts', { vellStatus: 'starting' }],
+  ['its project is opened', { activeWorkspace: null, awaitedWorkspaceId: WORKSPACE.id }],
+] as const)(
+  'of what is written while %s, all but the first waits in its session for the turn to end',
+  async (_when, before) => {
+    const { get, set, bridge, settle } = await openStore()
+    const record = (changes: object) => get().handleSessionRuntime(runtime('a', changes))
+    set(before)
+    for (const text of ['first', 'second']) get().queuePrompt('w1', text, [])
+    set({ vellStatus: 'running', activeWorkspace: WORKSPACE, awaitedWorkspaceId: null })
+    await eventually(() => expect(bridge.callsTo('vell:prompt')).toHaveLength(1))
+    record({ activity: 'working' })
+    void get().reloadActiveSession()
+    get().queuePrompt('w1', 'third', [])
+
+    await get().switchSession(sessionFile('b'))
+    await eventually(() => expect(get().sessionLoading).toBe(false))
+    record({ active: false, wasCutShort: true })
+    await get().switchSession(sessionFile('a'))
+    await eventually(() => expect(get().sessionLoading).toBe(false))
+    await settle()
+    expect(bridge.callsTo('vell:prompt')).toMatchObject([['first', undefined]])
+    expect(get().sendQueues).toMatchObject({ w1: [{ text: 'second' }, { text: 'third' }] })
+  },
+)
 
 test('a prompt that waits goes on with its conversation when that is forked', async () => {
   const { get, set, bridge, emit } = await openStore()

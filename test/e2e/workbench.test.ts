@@ -186,7 +186,14 @@ test('tabs keep their order, sessions get names, and a working tab is not closed
   await working.click({ button: 'middle' })
   await dialog.getByRole('button', { name: 'Close tab' }).click()
   await working.waitFor({ state: 'detached' })
-  await page.getByRole('main').getByText('list the files').first().waitFor()
+
+  // On Linux the middle button also pastes what was last selected.
+  await page.getByRole('main').getByText('list the files').first().dblclick()
+  const message = page.getByRole('main').getByRole('textbox')
+  await message.click()
+  await sessions.getByText('Survey').click({ button: 'middle' })
+  await sessions.getByText('Survey').waitFor({ state: 'detached' })
+  expect(await message.inputValue()).toBe('')
 })
 
 test('a fork made in the middle of a turn is shown, and a compacted session counts less', async () => {

@@ -1,8 +1,13 @@
 import { X } from 'lucide-react'
-import { type HTMLAttributes, type ReactNode, useEffect, useRef } from 'react'
+import { type HTMLAttributes, type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { useComposerFocusAfter } from '../../controls/composer-focus'
 import { IconButton } from '../../controls/icon-button'
 import { bringIntoSight } from './tab-strip'
+
+/** Else it starts to scroll the strip and, on Linux, pastes what was last marked. */
+function preventMiddleButton(event: MouseEvent) {
+  if (event.button === 1) event.preventDefault()
+}
 
 /** One tab with its close button; a middle click closes it too. */
 export function Tab({
@@ -35,10 +40,8 @@ export function Tab({
       ref={tab}
       className={`tab ${className}`}
       data-current={isCurrent || undefined}
-      onMouseDown={(event) => {
-        // Else the middle button starts to scroll the strip.
-        if (event.button === 1) event.preventDefault()
-      }}
+      onMouseDown={preventMiddleButton}
+      onMouseUp={preventMiddleButton}
       onAuxClick={(event) => {
         if (event.button !== 1) return
         event.preventDefault()

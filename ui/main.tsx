@@ -7,7 +7,7 @@ import { endDoubleClickWhereItBegan } from './controls/double-click'
 import { keepUndoInField } from './controls/field-undo'
 import { makeRoomForPaste } from './controls/long-lines'
 import { keepTextFromMenuKeys } from './controls/menu-keys'
-import { copyFormulasAsTex } from './controls/selected-text'
+import { copyFormulasAsTex, endSelectionWithText } from './controls/selected-text'
 import { keepWordsFromControls } from './controls/stray-words'
 import { watchTyping } from './controls/typing'
 import { App } from './frame/app'
@@ -25,6 +25,7 @@ endDoubleClickWhereItBegan()
 keepTextFromMenuKeys()
 keepWordsFromControls()
 document.addEventListener('copy', copyFormulasAsTex)
+document.addEventListener('mouseup', endSelectionWithText)
 document.addEventListener('paste', makeRoomForPaste, { capture: true })
 
 const root = document.getElementById('root')

@@ -138,7 +138,7 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
   type Answer = [source: string, formula: string | null, words: string]
   const answers: Answer[] = [
     ...[costly, ...costlyInDisguise, ...costlyToDraw].map(
-      (source): Answer => [`\`\`\`\n${source}\n\`\`\``, null, `1${source}`],
+      (source): Answer => [`\`\`\`\n${source}\n\`\`\``, null, source],
     ),
     ...ordinary.map((source): Answer => [`\`\`\`\n${source}\n\`\`\``, null, '']),
     ['$$\nx^2\n$$', DISPLAY, ''],
@@ -270,7 +270,7 @@ test('the end of a long session can be read before the rest is drawn, and its st
 })
 
 test('tool calls stand apart while the turn runs, then fold under what they did', async () => {
-  const { page, home, say } = await openChat((folder) => ({
+  const { page, home, say, keys, composer } = await openChat((folder) => ({
     on: {
       prompt: [
         {
@@ -298,7 +298,7 @@ test('tool calls stand apart while the turn runs, then fold under what they did'
   const group = page.getByRole('button', { name: 'Read a file, edited a file' })
   await read.waitFor()
   await page.getByRole('button', { name: /^Edited a\.ts\s*\+1 -1/ }).waitFor()
-  await page.getByText('- one').waitFor()
+  await page.getByText('one', { exact: true }).waitFor()
   expect(await group.count()).toBe(0)
   const result = page.getByRole('button', { name: 'const a = 1' })
   const spaceBeforeResult = async () => {
@@ -316,12 +316,34 @@ test('tool calls stand apart while the turn runs, then fold under what they did'
   expect(await spaceBeforeResult()).toBeCloseTo(1, 0)
   await result.click()
   await page.getByText('const b = 2').waitFor()
-  const line = (await page.getByText('const a = 1').boundingBox())!
-  await page.mouse.move(line.x + 2, line.y + 8)
-  await page.mouse.down()
-  await page.mouse.move(line.x + 60, line.y + 8, { steps: 3 })
-  await page.mouse.up()
-  expect(await page.evaluate(() => String(getSelection()))).toContain('onst')
+
+  const mark = async (from: string, to: string) => {
+    const first = (await page.getByText(from, { exact: true }).boundingBox())!
+    const last = (await page.getByText(to, { exact: true }).boundingBox())!
+    await page.mouse.move(first.x + 1, first.y + 8)
+    await page.mouse.down()
+    await page.mouse.move(last.x + last.width + 9, last.y + 8, { steps: 3 })
+    await page.mouse.up()
+  }
+  /** As the keys copy it and, on Linux, as the middle button pastes it. */
+  const marked = async () => {
+    await keys.press('ControlOrMeta+c')
+    const texts = new Set([await page.evaluate(() => navigator.clipboard.readText())])
+    if (process.platform === 'linux') {
+      await composer.click({ button: 'middle' })
+      texts.add(await composer.inputValue())
+      await composer.fill('')
+    }
+    return [...texts]
+  }
+  await mark('const a = 1', 'const b = 2')
+  expect(await marked()).toEqual(['const a = 1\nconst b = 2'])
+  await mark('one', 'two')
+  expect(await marked()).toEqual(['one\ntwo'])
+  await page.getByText('Still at it.').click({ clickCount: 3 })
+  expect(await marked()).toEqual(['Still at it.'])
+  await mark('I look first.', 'Still at it.')
+  expect((await marked()).join()).not.toContain('Copy')
 
   await page.getByRole('button', { name: 'Test', exact: true }).click()
   await eventually(async () =>

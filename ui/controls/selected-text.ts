@@ -5,8 +5,6 @@ import { selectedEditor, tellEditor } from './editor-clipboard'
 const FORMULA = '.katex'
 const SOURCE = 'annotation[encoding="application/x-tex"]'
 
-const NOT_COPIED = 'button, .code-line-number'
-
 /** The selected text as it reads, its formulas as their TeX. */
 export function getSelectedText(): string {
   const selection = window.getSelection()
@@ -19,7 +17,6 @@ export function getSelectedText(): string {
   if (ends[0]) range.setStartBefore(ends[0])
   if (ends[1]) range.setEndAfter(ends[1])
   const copy = range.cloneContents()
-  for (const aside of copy.querySelectorAll(NOT_COPIED)) aside.remove()
   const formulas = copy.querySelectorAll(FORMULA)
   if (formulas.length === 0) return text
   for (const formula of formulas)
@@ -42,6 +39,25 @@ function readOut(content: DocumentFragment, place: Node): string {
   reader.remove()
   return text
 }
+
+/** A triple click, or a drag a little too far, would also take the buttons that follow a text. */
+export function endSelectionWithText(): void {
+  const selection = window.getSelection()
+  if (!selection || selection.isCollapsed || selectedEditor()) return
+  const range = selection.getRangeAt(0)
+  // Within a text, the end is where the user put it.
+  if (range.endOffset > 0) return
+  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT, readText)
+  texts.currentNode = range.endContainer
+  const last = texts.previousNode() as Text | null
+  if (last && range.comparePoint(last, last.length) === 0) range.setEnd(last, last.length)
+}
+
+const readText = (node: Node) =>
+  (node as Text).data.trim() === '' ||
+  node.parentElement?.closest('button, select, .visually-hidden')
+    ? NodeFilter.FILTER_REJECT
+    : NodeFilter.FILTER_ACCEPT
 
 export function copyFormulasAsTex(event: ClipboardEvent): void {
   if (event.defaultPrevented) return

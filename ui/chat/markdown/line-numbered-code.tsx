@@ -130,9 +130,7 @@ const CodeLine = memo(function CodeLine({
         if (isOnNumber || !getSelectedText()) collapse?.()
       }}
     >
-      <span className="code-line-number" style={{ minWidth: gutterWidth }}>
-        {number}
-      </span>
+      <span className="code-line-number" data-aside={number} style={{ minWidth: gutterWidth }} />
       {codeText(line, isHtml, 'code-line-text')}
     </div>
   )

@@ -47,8 +47,8 @@ function endOffset(offsets: number[], end: number): number {
   return offsets[next]!
 }
 
-/** Formulas as screen readers get them, buttons that show under the pointer only, and numbers of lines. */
-const NOT_DRAWN = '.katex-mathml, .visually-hidden, .chat-actions, .code-line-number'
+/** What only screen readers get. */
+const NOT_DRAWN = '.katex-mathml, .visually-hidden'
 
 const drawnText = (node: Node) => {
   if (!(node instanceof Element)) return NodeFilter.FILTER_ACCEPT

@@ -75,7 +75,7 @@ const DiffPart = memo(function DiffPart({
         lines.map((line, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other identity
           <div key={index} className={`chat-diff-line chat-diff-${kind}`}>
-            <span className="chat-diff-sign">{kind === 'add' ? '+ ' : '- '}</span>
+            <span className="chat-diff-sign" data-aside={kind === 'add' ? '+ ' : '- '} />
             {codeText(line, isHtml)}
           </div>
         ))}

@@ -114,9 +114,9 @@ const DiffRow = memo(function DiffRow({
 }: DiffLine & { index: number }) {
   return (
     <tr className={`diff-line diff-${type}`} aria-rowindex={index + 1}>
-      <td>{oldLine}</td>
-      <td>{newLine}</td>
-      <td>{MARKERS[type]}</td>
+      <td data-aside={oldLine} />
+      <td data-aside={newLine} />
+      <td data-aside={MARKERS[type]} />
       <td>
         {visibleCode(
           content.length > MAX_SHOWN_CHARS ? `${content.slice(0, MAX_SHOWN_CHARS)}…` : content,

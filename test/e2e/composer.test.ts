@@ -305,6 +305,13 @@ test('whoever writes on after a click writes the message, and presses nothing ag
   await page.getByRole('navigation', { name: 'Sessions' }).getByText('hello').click()
   await keys.type('login page')
   expect(await textOf(composer)).toBe('fix the login page')
+  // What has a text of its own keeps its words.
+  await keys.press('ControlOrMeta+f')
+  await keys.type('hel')
+  await button('Next match (Enter)').click()
+  await keys.type('lo')
+  expect(await page.getByRole('search').getByRole('textbox').inputValue()).toBe('hello')
+  await keys.press('Escape')
   // A choice about the prompt leaves Enter to it.
   await button('Thinking effort: medium').click()
   await button('high').click()

@@ -19,8 +19,8 @@ export function endDoubleClickWhereItBegan(): void {
       // answered that fast.
       const begins = event.detail < 2 || (event.detail > 2 && !topLayer())
       if (begins) first = hit
-      // Else it has the focus, and the next space presses it.
-      else if (hit !== first && hit.matches('button')) event.preventDefault()
+      // Else the keys would go there: a space presses the button, and words are lost.
+      else if (hit !== first && first?.matches(CONTROL)) event.preventDefault()
     },
     { capture: true },
   )

@@ -45,8 +45,8 @@ export function endSelectionWithText(): void {
   const selection = window.getSelection()
   if (!selection || selection.isCollapsed || selectedEditor()) return
   const range = selection.getRangeAt(0)
-  // Within a text, the end is where the user put it.
-  if (range.endOffset > 0) return
+  // Within a text, and where the marking began, the end is where the user put it.
+  if (range.endOffset > 0 || selection.direction === 'backward') return
   const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT, readText)
   texts.currentNode = range.endContainer
   const last = texts.previousNode() as Text | null
@@ -55,7 +55,7 @@ export function endSelectionWithText(): void {
 
 const readText = (node: Node) =>
   (node as Text).data.trim() === '' ||
-  node.parentElement?.closest('button, select, .visually-hidden')
+  node.parentElement?.closest('button, select, .visually-hidden, .katex-mathml')
     ? NodeFilter.FILTER_REJECT
     : NodeFilter.FILTER_ACCEPT
 

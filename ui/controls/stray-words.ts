@@ -3,8 +3,8 @@ import { isChatVisible } from '../store/views/workflows'
 import { topLayer } from './modal-focus'
 import { isTextField } from './typing'
 
-/** Beside the chat, these have a text of their own. */
-const OTHER_TEXTS = '.file-preview, .terminal-panel'
+/** These have a text of their own. */
+const OTHER_TEXTS = '.file-preview, .terminal-panel, .chat-search, .search-frame'
 
 /**
  * People click something and write on. Each space would press a button again, and in a list the
@@ -12,15 +12,17 @@ const OTHER_TEXTS = '.file-preview, .terminal-panel'
  */
 export function keepWordsFromControls(): void {
   window.addEventListener('mousedown', (event) => {
-    // The button works all the same, and the keys stay with the file or the shell.
-    if ((event.target as Element).closest('button')?.closest(OTHER_TEXTS)) event.preventDefault()
+    // The button works all the same, and the keys stay with the text beside it.
+    const beside = (event.target as Element).closest('button')?.closest(OTHER_TEXTS)
+    if (beside?.contains(document.activeElement)) event.preventDefault()
   })
   window.addEventListener('keydown', (event) => {
     const { key, ctrlKey, altKey, metaKey } = event
     const target = event.target as Element
     const isLetter = [...key].length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey
     if (!isLetter || event.defaultPrevented || topLayer()) return
-    if (isTextField(target) || target.closest(OTHER_TEXTS)) return
+    // Nobody knows what words are for that follow a click on no control.
+    if (target === document.body || isTextField(target) || target.closest(OTHER_TEXTS)) return
     const state = useAppStore.getState()
     // The letter itself follows the focus.
     if (isChatVisible(state)) state.requestComposerFocus()

@@ -78,6 +78,11 @@ export function TerminalSession({
     view.current!.terminal.options.theme = buildTerminalTheme()
   }, [theme])
 
+  function clear() {
+    view.current?.terminal.clear()
+    view.current?.terminal.focus()
+  }
+
   function toggleMaximized() {
     setMaximized(!isMaximized)
     view.current?.terminal.focus()
@@ -106,7 +111,7 @@ export function TerminalSession({
           <IconButton
             title={t('terminal.clearTitle')}
             label={t('terminal.clearAriaLabel')}
-            onClick={() => view.current?.terminal.clear()}
+            onClick={clear}
           >
             <Eraser />
           </IconButton>

@@ -30,6 +30,8 @@ export const isOnFirstLine = ({ value, selectionStart }: Caret): boolean =>
 
 /** A long line takes several rows, and the arrow keys lead through them. */
 export function isOnFirstRow(field: HTMLTextAreaElement): boolean {
+  // Further down the caret stays alone: moved, it would forget its column.
+  if (!isOnFirstLine(field)) return false
   const caret = field.selectionStart
   const selection = getSelection()
   selection?.modify('move', 'backward', 'lineboundary')

@@ -46,8 +46,8 @@ export function ProjectBranchSelector({ workspaceId }: { workspaceId: string }) 
       setError(null)
       setNewName('')
     } else if (value !== repository?.branch) {
-      // In the list, the next words would check out other branches.
-      leaveFocusToComposer(root.current)
+      // Whoever goes through the list by keys may want the next one.
+      if (!root.current?.querySelector('select:focus-visible')) leaveFocusToComposer(root.current)
       change((target) => switchProjectBranch(target, value))
     }
   }

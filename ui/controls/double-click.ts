@@ -9,12 +9,15 @@ const CONTROL = 'button, a, label, [role="button"], [role="option"], [role="tree
  */
 export function endDoubleClickWhereItBegan(): void {
   let first: Element | null = null
-  const hitBy = ({ target }: Event) => (target as Element).closest(CONTROL) ?? target
+  const hitBy = ({ target }: Event) => {
+    const hit = target as Element
+    return hit.closest(CONTROL) ?? hit
+  }
 
   window.addEventListener(
     'mousedown',
     (event) => {
-      const hit = hitBy(event) as Element
+      const hit = hitBy(event)
       // Further quick clicks are on purpose, as on the crosses of several tabs; but no question is
       // answered that fast.
       const begins = event.detail < 2 || (event.detail > 2 && !topLayer())

@@ -22,7 +22,7 @@ export function ActionButton({
       aria-label={title}
     >
       <span className="chat-action-icon">{isSeen && <Icon />}</span>
-      {label && <span data-aside={label} />}
+      {isSeen && label && <span data-aside={label} />}
     </button>
   )
 }

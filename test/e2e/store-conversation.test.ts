@@ -81,7 +81,6 @@ test('steering, stopping and what is queued', async () => {
   expect(page.contents().filter((line) => line.startsWith('user: '))).toEqual(['user: go'])
   expect(page.get()).toMatchObject({
     returnedDrafts: { w1: { text: 'faster' } },
-    heldSendQueues: ['w1'],
-    sendQueues: { w1: [{ text: 'later' }] },
+    sendQueues: { w1: [{ text: 'later', heldAfter: 'stop' }] },
   })
 })

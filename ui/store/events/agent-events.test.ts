@@ -292,7 +292,7 @@ test('an automatic retry that works out lets the queue go on, save after a stop'
   ]
   get().queuePrompt('w1', 'next', [])
   emit(...failed)
-  expect(get().heldSendQueues).toEqual(['w1'])
+  expect(get().sendQueues.w1).toMatchObject([{ heldAfter: 'failure' }])
   emit(...retried)
   await get().abort()
   emit(END)
@@ -311,14 +311,14 @@ test('an automatic retry that works out lets the queue go on, save after a stop'
 test('between two attempts the turn goes on, and its queue waits for the end', async () => {
   const { emit, get, bridge, settle } = await openStore()
   const failed = [START, end(assistant('', { stopReason: 'error', errorMessage: 'busy' })), END]
-  const turn = () => ({ isStreaming: get().isStreaming, held: get().heldSendQueues })
+  const turn = () => ({ isStreaming: get().isStreaming, held: get().sendQueues.w1?.[0]?.heldAfter })
   get().queuePrompt('w1', 'next', [])
   emit(...failed)
-  expect(turn()).toEqual({ isStreaming: false, held: ['w1'] })
+  expect(turn()).toEqual({ isStreaming: false, held: 'failure' })
   emit({ type: 'auto_retry_start', attempt: 1, maxAttempts: 3 })
-  expect(turn()).toEqual({ isStreaming: true, held: [] })
+  expect(turn()).toEqual({ isStreaming: true, held: null })
   emit({ type: 'auto_retry_end', success: false })
-  expect(turn()).toEqual({ isStreaming: false, held: ['w1'] })
+  expect(turn()).toEqual({ isStreaming: false, held: 'failure' })
   await settle()
   expect(bridge.callsTo('vell:prompt')).toEqual([])
 })

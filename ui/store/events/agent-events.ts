@@ -166,7 +166,8 @@ const HANDLERS = new Map<string, Handler>(
         set({ reattachedMidTurn: false })
         void enqueueAttachBackfill(set, get)
       }
-      settleSendQueue(set, get, chatMemory().hasTurnFailed)
+      // The end of a stopped turn may come only after the next prompt was sent.
+      if (!latestPromptAwaitsRun()) settleSendQueue(set, get, chatMemory().hasTurnFailed)
     },
 
     tool_execution_start: (set, get, event) => {

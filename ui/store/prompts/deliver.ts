@@ -53,7 +53,6 @@ export async function deliverPrompt(
   if (get().vellStatus !== 'running') await get().startVell()
   if (!isTarget() || isBetweenSessions() || get().vellStatus !== 'running') return false
 
-  releaseSendQueue(set, get)
   void addTypedTags(get(), prompt.message)
   const { isStreaming, addMessage } = get()
   // An aborted turn may never have sent its end event, so close it here.
@@ -69,6 +68,7 @@ export async function deliverPrompt(
   if (isStreaming) {
     await steer(get, prompt, isTarget)
   } else {
+    releaseSendQueue(set, get)
     const { streamingContent, streamingThinking, streamingToolCalls } = idleTurnState()
     set({ isStreaming: true, streamingContent, streamingThinking, streamingToolCalls })
     if (!isActiveSessionListed(get())) scheduleSessionListRefresh(get)

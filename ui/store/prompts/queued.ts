@@ -12,6 +12,8 @@ export interface QueuedPrompt {
   session: SessionIdentity
   /** Written before that session was ready. */
   awaitsSession: boolean
+  /** Why it waits until the user begins a turn; null when it goes out by itself. */
+  heldAfter: 'stop' | 'failure' | null
 }
 
 /** By workspace id ("" without a workspace); a workspace without any is absent. */
@@ -89,76 +91,60 @@ export function withSessionFile(
   }
 }
 
+/** Other sessions' prompts stay as they are. */
+function withShownChanged(
+  state: AppStore,
+  change: (prompt: QueuedPrompt) => QueuedPrompt,
+): SendQueues {
+  const workspaceId = shownWorkspaceId(state)
+  const queue = state.sendQueues[workspaceId] ?? []
+  const next = queue.map((prompt) => (isForShownSession(state, prompt) ? change(prompt) : prompt))
+  const isSame = next.every((prompt, place) => prompt === queue[place])
+  return isSame ? state.sendQueues : { ...state.sendQueues, [workspaceId]: next }
+}
+
 /** Once a turn runs, all that is queued for its session waits for its end, whenever it was written. */
 export function withTurnAwaited(state: AppStore): SendQueues {
-  const workspaceId = shownWorkspaceId(state)
-  const queue = state.sendQueues[workspaceId]
-  if (!queue) return state.sendQueues
   const arrived = { session: shownSession(state), awaitsSession: false }
-  return {
-    ...state.sendQueues,
-    [workspaceId]: queue.map((prompt) =>
-      isForShownSession(state, prompt) ? { ...prompt, ...arrived } : prompt,
-    ),
+  return withShownChanged(state, (prompt) => ({ ...prompt, ...arrived }))
+}
+
+type Hold = QueuedPrompt['heldAfter']
+
+function changeHold(set: SetStore, get: GetStore, next: (hold: Hold) => Hold): void {
+  const change = (prompt: QueuedPrompt) => {
+    const heldAfter = next(prompt.heldAfter)
+    return heldAfter === prompt.heldAfter ? prompt : { ...prompt, heldAfter }
   }
+  set({ sendQueues: withShownChanged(get(), change) })
 }
 
-export function withHeld(held: string[], workspaceId: string): string[] {
-  return held.includes(workspaceId) ? held : [...held, workspaceId]
-}
+/** A turn is stopped or lost. What is queued from here on isn't held. */
+export const holdSendQueue = (set: SetStore, get: GetStore): void =>
+  changeHold(set, get, () => 'stop')
 
-export function withoutHeld(held: string[], workspaceId: string): string[] {
-  return held.includes(workspaceId) ? held.filter((id) => id !== workspaceId) : held
-}
+/** The user begins a turn. */
+export const releaseSendQueue = (set: SetStore, get: GetStore): void =>
+  changeHold(set, get, () => null)
 
-/** Set when a failed turn, and not the user, paused the queue: a successful retry may resume it. */
-let heldForFailure: { workspaceId: string; runtimeId: string | null } | null = null
-
-export function holdSendQueue(set: SetStore, get: GetStore): void {
-  const workspaceId = shownWorkspaceId(get())
-  heldForFailure = null
-  set(({ sendQueues, heldSendQueues }) => ({
-    sendQueues: withoutAwaiting(sendQueues, workspaceId),
-    heldSendQueues: withHeld(heldSendQueues, workspaceId),
-  }))
-}
-
-/** Clears `awaitsSession`, so that a paused queue is not sent when its session finishes loading. */
-export function withoutAwaiting(queues: SendQueues, workspaceId: string): SendQueues {
-  const queue = queues[workspaceId]
-  if (!queue?.some(({ awaitsSession }) => awaitsSession)) return queues
-  return { ...queues, [workspaceId]: queue.map((prompt) => ({ ...prompt, awaitsSession: false })) }
-}
-
-export function releaseSendQueue(set: SetStore, get: GetStore): void {
-  const workspaceId = shownWorkspaceId(get())
-  heldForFailure = null
-  set(({ heldSendQueues }) => ({ heldSendQueues: withoutHeld(heldSendQueues, workspaceId) }))
-}
+/** What may go to the shown session without the user's doing, oldest first. */
+export const duePrompts = (state: AppStore): QueuedPrompt[] =>
+  state.sendQueues[shownWorkspaceId(state)]?.filter(
+    (prompt) => prompt.heldAfter === null && isForShownSession(state, prompt),
+  ) ?? []
 
 /** At the end of a turn: the next prompt goes out, unless something went wrong. */
 export function settleSendQueue(set: SetStore, get: GetStore, failed: boolean): void {
-  const state = get()
-  const workspaceId = shownWorkspaceId(state)
   if (failed) {
-    const isHeld = state.heldSendQueues.includes(workspaceId)
-    const isOurs = !isHeld || heldForFailure?.workspaceId === workspaceId
-    holdSendQueue(set, get)
-    if (isOurs) heldForFailure = { workspaceId, runtimeId: state.activeSessionRuntimeId }
+    changeHold(set, get, (hold) => hold ?? 'failure')
     return
   }
-  if (state.heldSendQueues.includes(workspaceId)) return
-  const next = state.sendQueues[workspaceId]?.find((prompt) => isForShownSession(state, prompt))
-  if (next) void get().sendQueuedPromptNow(workspaceId, next.id)
+  const [next] = duePrompts(get())
+  if (next) void get().sendQueuedPromptNow(shownWorkspaceId(get()), next.id)
 }
 
-/** Resumes the queue after the agent retried a failed turn, unless the user has paused it. */
+/** The agent tries a failed turn again, or has done so. What a stop holds still waits. */
 export function resumeSendQueue(set: SetStore, get: GetStore): void {
-  const state = get()
-  const isOurs =
-    heldForFailure?.workspaceId === shownWorkspaceId(state) &&
-    heldForFailure.runtimeId === state.activeSessionRuntimeId
-  if (!isOurs) return
-  releaseSendQueue(set, get)
-  if (!state.isStreaming) settleSendQueue(set, get, false)
+  changeHold(set, get, (hold) => (hold === 'failure' ? null : hold))
+  if (!get().isStreaming) settleSendQueue(set, get, false)
 }

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
 import { eventually } from '../../../test/eventually'
-import { held, openStore, RUNNING, runtime, sessionFile, WORKSPACE } from '../testing'
+import { held, openStore, RUNNING, reply, runtime, sessionFile, WORKSPACE } from '../testing'
+
+const START = { type: 'agent_start' }
+const END = { type: 'agent_end' }
 
 test('a prompt whose turn ended behind another session goes out on return', async () => {
   const { get, set, bridge, settle } = await openStore()
@@ -104,6 +107,57 @@ test.each([
     expect(get().sendQueues).toMatchObject({ w1: [{ text: 'second' }, { text: 'third' }] })
   },
 )
+
+test('a stop pauses what waits in its session, whatever is asked in another', async () => {
+  const { get, set, bridge, emit, settle } = await openStore({ 'vell:abort': () => reply({}) })
+  const sent = () => bridge.callsTo('vell:prompt').map(([text]) => text)
+  const show = async (name: string) => {
+    await get().switchSession(sessionFile(name))
+    await eventually(() => expect(get().sessionLoading).toBe(false))
+    await settle()
+  }
+  set({ isStreaming: true })
+  get().queuePrompt('w1', 'ship', [])
+  await get().abort()
+  await show('b')
+  await get().sendPrompt('what is this?')
+  get().queuePrompt('w1', 'go on', [])
+  emit(START, END)
+  await eventually(() => expect(sent()).toEqual(['what is this?', 'go on']))
+  emit(START, END)
+  await show('a')
+  expect(sent()).toEqual(['what is this?', 'go on'])
+  expect(get().sendQueues).toMatchObject({ w1: [{ text: 'ship' }] })
+})
+
+test('what is written while a turn is being stopped goes out at its end, also if it was steered', async () => {
+  const [late, answer] = held(reply({}))
+  const { get, set, bridge, emit } = await openStore({ 'vell:abort': late })
+  set({ isStreaming: true })
+  get().queuePrompt('w1', 'ship', [])
+  const stopped = get().abort()
+  await get().sendPrompt('a steer')
+  get().queuePrompt('w1', 'rather look', [])
+  emit(END)
+  answer()
+  await stopped
+  expect(bridge.callsTo('vell:prompt')).toEqual([['rather look', undefined]])
+  expect(get()).toMatchObject({ isStreaming: true, sendQueues: { w1: [{ text: 'ship' }] } })
+})
+
+test('a turn that ends while another session is being opened leaves what waits for the return', async () => {
+  const [late, finish] = held(runtime('new', { sessionPath: null }))
+  const { get, set, bridge, emit } = await openStore({ 'session:new': late })
+  set({ isStreaming: true })
+  get().queuePrompt('w1', 'next', [])
+  const created = get().createNewSession()
+  emit(END)
+  finish()
+  await created
+  expect(bridge.callsTo('vell:prompt')).toEqual([])
+  await get().switchSession(sessionFile('a'))
+  await eventually(() => expect(bridge.callsTo('vell:prompt')).toEqual([['next', undefined]]))
+})
 
 test('a prompt that waits goes on with its conversation when that is forked', async () => {
   const { get, set, bridge, emit } = await openStore()

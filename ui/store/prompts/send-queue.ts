@@ -4,11 +4,13 @@ import { generateId } from '../../ids'
 import { composePrompt } from '../../model/prompts/compose-prompt'
 import { shownSession } from '../shown/identity'
 import { requestedSession } from '../shown/navigation'
-import { canPromptGoOut } from '../shown/questions'
+import { canPromptGoOut, whileShown } from '../shown/questions'
 import type { GetStore, SetStore, Slice } from '../store'
 import { joinDrafts, shownWorkspaceId } from './composer'
 import { deliverPrompt } from './deliver'
 import {
+  duePrompts,
+  holdSendQueue,
   isForAnySession,
   isForRuntime,
   isForShownSession,
@@ -16,8 +18,6 @@ import {
   type QueuedPrompt,
   type SendQueues,
   settleSendQueue,
-  withHeld,
-  withoutAwaiting,
   withoutQueued,
   withQueued,
 } from './queued'
@@ -25,8 +25,6 @@ import {
 export interface SendQueueSlice {
   /** Prompts that wait for the running turn to end, oldest first. */
   sendQueues: SendQueues
-  /** Workspaces whose queue waits for the user's next prompt. */
-  heldSendQueues: string[]
   queuePrompt: (workspaceId: string, text: string, attachments: ComposerAttachment[]) => void
   removeQueuedPrompt: (workspaceId: string, promptId: string) => void
   sendQueuedPromptNow: (workspaceId: string, promptId: string) => Promise<void>
@@ -34,7 +32,6 @@ export interface SendQueueSlice {
 
 export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
   sendQueues: {},
-  heldSendQueues: [],
   queuePrompt: (workspaceId, text, attachments) => {
     const state = get()
     const isHere = workspaceId === shownWorkspaceId(state)
@@ -51,17 +48,19 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
       session:
         isHere && requested === null ? shownSession(state) : { runtimeId: null, file: requested },
       awaitsSession: requested !== null || isSessionOnItsWay(state),
+      heldAfter: null,
     }
     set(({ sendQueues }) => ({ sendQueues: withQueued(sendQueues, workspaceId, prompt) }))
   },
   removeQueuedPrompt: (workspaceId, promptId) =>
     set(({ sendQueues }) => ({ sendQueues: withoutQueued(sendQueues, workspaceId, promptId) })),
   sendQueuedPromptNow: async (workspaceId, promptId) => {
-    if (workspaceId !== shownWorkspaceId(get())) return
+    if (workspaceId !== shownWorkspaceId(get()) || !canPromptGoOut()) return
     const queue = get().sendQueues[workspaceId] ?? []
     const place = queue.findIndex(({ id }) => id === promptId)
     const prompt = queue[place]
     if (!prompt || !isForShownSession(get(), prompt)) return
+    const isShown = whileShown(get)
     get().removeQueuedPrompt(workspaceId, promptId)
     if (await deliverPrompt(set, get, composePrompt(prompt.text, prompt.attachments))) return
     const isOpen = Object.values(get().sessionRuntimes).some((tab) => isForRuntime(prompt, tab))
@@ -69,10 +68,8 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
       get().returnToComposer(workspaceId, joinDrafts(prompt))
       return
     }
-    set(({ sendQueues, heldSendQueues }) => ({
-      sendQueues: withoutAwaiting(withQueued(sendQueues, workspaceId, prompt, place), workspaceId),
-      heldSendQueues: withHeld(heldSendQueues, workspaceId),
-    }))
+    set(({ sendQueues }) => ({ sendQueues: withQueued(sendQueues, workspaceId, prompt, place) }))
+    if (isShown()) holdSendQueue(set, get)
   },
 })
 
@@ -86,11 +83,8 @@ export async function startWithQueued(set: SetStore, get: GetStore): Promise<voi
   if (!canPromptGoOut() || requestedSession() !== null) return
   const workspaceId = shownWorkspaceId(state)
   // Prompts queued behind a turn that ended in the background are due now too.
-  const isHeld = state.heldSendQueues.includes(workspaceId)
-  const due = state.sendQueues[workspaceId]?.filter(
-    (prompt) => (prompt.awaitsSession || !isHeld) && isForShownSession(state, prompt),
-  )
-  if (!due?.length) return
+  const due = duePrompts(state)
+  if (due.length === 0) return
   const runtime = state.sessionRuntimes[state.activeSessionRuntimeId ?? '']
   const hasFailed = runtime?.activity === 'failed' || runtime?.wasCutShort === true
   const next = hasFailed ? due.find(({ awaitsSession }) => awaitsSession) : due[0]

@@ -143,8 +143,30 @@ describe('a prompt sent before the agent runs', () => {
     await settle()
     start.finish('error')
     await sent
-    expect(get().sendQueues.w1).toMatchObject([{ text: 'first' }, { text: 'second' }])
-    expect(get().heldSendQueues).toEqual(['w1'])
+    expect(get().sendQueues.w1).toMatchObject([
+      { text: 'first', heldAfter: 'stop' },
+      { text: 'second', heldAfter: 'stop' },
+    ])
+  })
+
+  test('holds nothing back in the project that the user has gone on to', async () => {
+    const start = slowStart()
+    const { get, set, settle } = await openStore(start.answers)
+    set({
+      vellStatus: 'stopped',
+      activeSessionRuntimeId: null,
+      sessionState: null,
+      workspaces: [WORKSPACE, OTHER],
+    })
+    get().queuePrompt('w1', 'early', [])
+    const sent = get().sendQueuedPromptNow('w1', get().sendQueues.w1![0]!.id)
+    await settle()
+    await get().activateWorkspace('w2')
+    set({ vellStatus: 'starting' })
+    get().queuePrompt('w2', 'there', [])
+    start.finish('error')
+    await sent
+    expect(get().sendQueues.w2).toMatchObject([{ text: 'there', heldAfter: null }])
   })
 
   test('waits in the queue while the agent starts, behind none that was paused', async () => {
@@ -152,7 +174,8 @@ describe('a prompt sent before the agent runs', () => {
     const { get, set, bridge, settle, emit } = await openStore(start.answers)
     const sent = () => bridge.callsTo('vell:prompt').map(([text]) => text)
     get().queuePrompt('w1', 'paused', [])
-    set({ vellStatus: 'starting', heldSendQueues: ['w1'] })
+    await get().abort()
+    set({ vellStatus: 'starting' })
     void get().startVell()
     for (const text of ['first', 'second']) get().queuePrompt('w1', text, [])
     await settle()
@@ -190,7 +213,7 @@ describe('a prompt sent before the agent runs', () => {
     await settle()
     start.finish('error')
     await settle()
-    expect(get()).toMatchObject({ sendQueues: { w1: [{ text: 'go' }] }, heldSendQueues: ['w1'] })
+    expect(get()).toMatchObject({ sendQueues: { w1: [{ text: 'go', heldAfter: 'failure' }] } })
   })
 
   // The latter once the user has left the project.
@@ -263,7 +286,7 @@ describe('a prompt written while its session is on its way', () => {
     get().handleSessionRuntime(runtime('a'))
     await get().switchSession(sessionFile('b'))
     await settle()
-    expect(get().heldSendQueues).toEqual([])
+    expect(get().sendQueues.w1).toMatchObject([{ heldAfter: null }])
     expect(bridge.callsTo('vell:prompt')).toEqual([])
     get().handleSessionRuntime(runtime('b'))
     await eventually(() => expect(bridge.callsTo('vell:prompt')).toEqual([['for b', undefined]]))
@@ -414,7 +437,10 @@ describe('a turn without an agent run', () => {
     get().queuePrompt('w1', 'next', [])
     await get().sendPrompt('go')
     expect(contents()).toEqual(['user: go', 'system: Error: busy'])
-    expect(get()).toMatchObject({ isStreaming: false, heldSendQueues: ['w1'] })
+    expect(get()).toMatchObject({
+      isStreaming: false,
+      sendQueues: { w1: [{ heldAfter: 'failure' }] },
+    })
     expect(bridge.callsTo('vell:prompt')).toHaveLength(1)
   })
 
@@ -460,6 +486,9 @@ describe('the send queue', () => {
     await settle()
     expect(sent()).toEqual(['one'])
     await get().sendPrompt('typed')
+    // The stopped turn may end as late as this.
+    emit(END)
+    expect(sent()).toEqual(['one', 'typed'])
     emit({ type: 'agent_start' }, END)
     await settle()
     expect(sent()).toEqual(['one', 'typed', 'two'])

@@ -2,6 +2,7 @@ import { expectSuccess, formatIpcError } from '../../failures'
 import { t } from '../../i18n'
 import { draftOfPrompt, type SendPromptOptions } from '../../model/prompts/compose-prompt'
 import { addFailure } from '../chat/messages'
+import { chatMemory } from '../shown/chat-memory'
 import { whileShown } from '../shown/questions'
 import type { GetStore, Slice } from '../store'
 import { shownWorkspaceId } from './composer'
@@ -31,9 +32,11 @@ export const createPromptsSlice: Slice<PromptsSlice> = (set, get) => ({
     holdSendQueue(set, get)
     const returnUnread = watchStoppedSteers(set, get)
     const isShown = whileShown(get)
+    const { latestPrompt } = chatMemory()
     try {
       expectSuccess(await window.vellDesktop.commands.abort())
-      if (isShown()) set({ isStreaming: false })
+      // At the end of the turn, the next prompt may have gone out already.
+      if (isShown() && chatMemory().latestPrompt === latestPrompt) set({ isStreaming: false })
       returnUnread()
     } catch {
       // The turn goes on, and the chat shows it.

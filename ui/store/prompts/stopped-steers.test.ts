@@ -96,7 +96,9 @@ test('an earlier prompt is edited before anything that waits, also one of the sa
     'session:get-fork-messages': () => [{ entryId: 'e1', text: 'go on' }],
     'session:get-messages': () => reply({ messages: [] }),
     'session:set-name': () => reply({}),
-    'session:fork': () => {
+    'session:fork': async () => {
+      await Promise.resolve()
+      get().queuePrompt('w1', 'written meanwhile', [])
       emit(queue(), { type: 'agent_end' })
       return reply({})
     },
@@ -111,7 +113,7 @@ test('an earlier prompt is edited before anything that waits, also one of the sa
   expect(await resent).toBe(true)
   expect(bridge.callsTo('session:fork')).toEqual([['e1']])
   expect(bridge.callsTo('vell:prompt')).toEqual([['better', undefined]])
-  expect(get().takeReturnedDraft('w1')?.text).toBe('go on')
+  expect(get().takeReturnedDraft('w1')?.text).toBe('written meanwhile\n\ngo on')
   emit({ type: 'agent_start' }, { type: 'agent_end' })
   await settle()
   expect(bridge.callsTo('vell:prompt').at(-1)?.[0]).toBe('later')

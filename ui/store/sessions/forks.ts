@@ -11,6 +11,7 @@ import { shownWorkspaceId } from '../prompts/composer'
 import { holdSendQueue } from '../prompts/queued'
 import { sendAgain } from '../prompts/send-again'
 import { readMessages, watchStoppedSteers } from '../prompts/stopped-steers'
+import { whileMainMoves } from '../shown/navigation'
 import { whileShown, whileUserStays } from '../shown/questions'
 import type { AppStore, GetStore, SetStore, Slice } from '../store'
 import { hasBackgroundWork, hasOtherWork } from './at-work'
@@ -81,7 +82,7 @@ export const createForksSlice: Slice<ForksSlice> = (set, get) => ({
     const isStaying = whileUserStays(get)
     if (!(await get().confirmSessionChange('fork')) || !isStaying()) return false
     const returnUnread = watchStoppedSteers(set, get)
-    const reply = await window.vellDesktop.session.fork(entryId)
+    const reply = await whileMainMoves(window.vellDesktop.session.fork(entryId), isStaying)
     if (!reply?.success) {
       onRefusal?.(reply?.error || t('store.messages.unknownError'))
       return false
@@ -165,7 +166,7 @@ async function branchFrom(get: GetStore, messageId: string): Promise<void> {
 async function cloneBranch(set: SetStore, get: GetStore, isStaying: () => boolean): Promise<void> {
   if (!(await get().confirmSessionChange('clone')) || !isStaying()) return
   const returnUnread = watchStoppedSteers(set, get)
-  const reply = await window.vellDesktop.session.clone()
+  const reply = await whileMainMoves(window.vellDesktop.session.clone(), isStaying)
   if (!reply?.success) return
   returnUnread()
   if (isStaying()) await get().reloadActiveSession()

@@ -144,7 +144,7 @@ test('a removed workspace leaves no draft, queue or agent, and the next one is s
     'workspace:remove': () => ({ preservedWorktreePaths: ['/kept'] }),
     'session:resume-target': () => sessionFile('b'),
   })
-  set({ workspaces: [WORKSPACE, OTHER], heldSendQueues: ['w1'] })
+  set({ workspaces: [WORKSPACE, OTHER] })
   get().handleSessionRuntime(runtime('a'))
   get().saveComposerDraft('w1', { text: 'draft', attachments: [] })
   get().queuePrompt('w1', 'queued', [])
@@ -158,7 +158,6 @@ test('a removed workspace leaves no draft, queue or agent, and the next one is s
     activeWorkspace: OTHER,
     composerDrafts: {},
     sendQueues: {},
-    heldSendQueues: [],
     activeSessionRuntimeId: 'b',
   })
   expect(get().sessionRuntimes).not.toHaveProperty('a')

@@ -5,7 +5,7 @@ import { t } from '../../i18n'
 import { EMPTY_COMPOSER_DRAFT } from '../../model/prompts/compose-prompt'
 import { workspaceOn } from '../../model/workspaces/workspace-on'
 import { addFailure, addNotice } from '../chat/messages'
-import { withoutHeld, withoutWorkspaceQueue } from '../prompts/queued'
+import { withoutWorkspaceQueue } from '../prompts/queued'
 import { runtimesOfWorkspace } from '../sessions/at-work'
 import { isWorkspaceShown, provideWorkspace } from '../sessions/provide-workspace'
 import type { Slice } from '../store'
@@ -182,14 +182,13 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         void get().followRemovedWorkspace(workspaceId)
         await get().loadWorkspaces()
         get().saveComposerDraft(workspaceId, EMPTY_COMPOSER_DRAFT)
-        set(({ sessionRuntimes, sendQueues, heldSendQueues }) => ({
+        set(({ sessionRuntimes, sendQueues }) => ({
           sessionRuntimes: Object.fromEntries(
             Object.entries(sessionRuntimes).filter(
               ([, runtime]) => runtime.workspaceId !== workspaceId,
             ),
           ),
           sendQueues: withoutWorkspaceQueue(sendQueues, workspaceId),
-          heldSendQueues: withoutHeld(heldSendQueues, workspaceId),
         }))
         await adoptMainSideActivation(set, get, previousId)
         if (preservedWorktreePaths?.length) {

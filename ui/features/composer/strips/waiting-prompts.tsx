@@ -16,12 +16,11 @@ export function WaitingPrompts({ onEdit }: { onEdit: (prompt: QueuedPrompt) => v
         NO_QUEUED_PROMPTS,
     ),
   )
-  const isHeld = useAppStore((state) => state.heldSendQueues.includes(workspaceId))
   const { sendQueuedPromptNow, removeQueuedPrompt, requestComposerFocus } = useAppStore.getState()
   return (
     <SendQueueList
       prompts={prompts}
-      held={isHeld}
+      held={prompts.every(({ heldAfter }) => heldAfter !== null)}
       onSendNow={({ id }) => {
         void sendQueuedPromptNow(workspaceId, id)
         requestComposerFocus()

@@ -270,9 +270,9 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   )
 })
 
-test('keys from the command line take nothing away from what is being written', async () => {
-  const { page, keys, composer } = await openChat({
-    on: { prompt: [{ run: [{ say: 'Hello.' }] }] },
+test('keys from the command line take nothing away from what is being written or waits', async () => {
+  const { page, keys, composer, queue } = await openChat({
+    on: { prompt: [[{ run: [{ say: 'Hello.' }] }], [{ run: [{ wait: 'forever' }] }]] },
   })
   await keys.type('first prompt')
   await keys.press('Enter')
@@ -288,6 +288,13 @@ test('keys from the command line take nothing away from what is being written', 
   await keys.press('Control+r')
   await keys.press('Control+w')
   expect(await textOf(composer)).toBe('two words')
+
+  await keys.press('Enter')
+  await keys.type('later')
+  await keys.press('Enter')
+  await queue.getByText('later').waitFor()
+  await keys.press('Control+r')
+  await keys.press('Control+w')
   expect(await page.locator('body[data-kept]').count()).toBe(1)
 })
 

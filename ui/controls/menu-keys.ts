@@ -1,8 +1,9 @@
 import { isLetterKey } from '../shortcuts'
+import { useAppStore } from '../store'
 
 /**
  * On a command line, Ctrl+W takes back a word and Ctrl+R searches. The menu would close or reload the
- * window, and with it what is being written.
+ * window, and with it what is being written or waits to be sent, in any project.
  */
 export function keepTextFromMenuKeys(): void {
   window.addEventListener('keydown', (event) => {
@@ -10,7 +11,8 @@ export function keepTextFromMenuKeys(): void {
     if (!ctrlKey || metaKey || altKey || shiftKey) return
     const target = event.target as HTMLElement
     const text = 'value' in target ? target.value : target.textContent
-    if (!target.matches(':read-write') || text === '') return
+    const hasWaiting = Object.keys(useAppStore.getState().sendQueues).length > 0
+    if (!target.matches(':read-write') || (text === '' && !hasWaiting)) return
     if (isLetterKey(event, 'w') || isLetterKey(event, 'r')) event.preventDefault()
   })
 }

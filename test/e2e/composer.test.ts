@@ -45,6 +45,15 @@ const commandsIn = (log: string) =>
 
 const textOf = (composer: Locator) => composer.inputValue()
 
+/** By the palette, and puts the caret into its text. */
+async function openFile(page: Page, name: string): Promise<void> {
+  await page.keyboard.press('ControlOrMeta+k')
+  await page.keyboard.type(name)
+  await page.getByRole('option', { name }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByRole('textbox', { name }).click()
+}
+
 /** Long enough for the key to repeat. */
 async function hold({ keyboard }: Page, key: string): Promise<void> {
   await keyboard.down(key)
@@ -53,7 +62,7 @@ async function hold({ keyboard }: Page, key: string): Promise<void> {
 }
 
 test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is open, then stops', async () => {
-  const { page, keys, composer, queue, told } = await openChat(endless)
+  const { page, keys, composer, queue, told } = await openChat(endless, { 'notes.txt': '' })
   // A terminal leaves a low window little room above: the first command is in sight all the same.
   await page.setViewportSize({ width: 1000, height: 600 })
   await keys.press('Control+Backquote')
@@ -102,6 +111,22 @@ test('Enter queues while a turn runs, Ctrl+Enter steers, Escape closes what is o
   await keys.press('Backspace')
   await keys.press('Escape')
   await edit.waitFor({ state: 'detached' })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await openFile(page, 'notes.txt')
+  await page.locator('.cm-lineNumbers').click()
+  await keys.press('Escape')
+  await button('Close editor').click()
+  await keys.press('ControlOrMeta+f')
+  await keys.type('go')
+  await button('Next match (Enter)').focus()
+  await keys.press('Escape')
+  await page.getByRole('search').waitFor({ state: 'detached' })
+  await button('Sessions').click()
+  const search = page.getByRole('searchbox')
+  await search.fill('go')
+  await keys.press('Escape')
+  expect(await search.inputValue()).toBe('')
+  await button('Chat').click()
   expect(told()).not.toContain('abort')
   await keys.press('Escape')
   await eventually(() => expect(told()).toContain('abort'))

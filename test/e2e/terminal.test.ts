@@ -60,7 +60,8 @@ test('each project has a shell of its own, which lives on unseen and ends with t
   await page.getByRole('button', { name: 'Open project folder' }).click()
   await app.choosePath(folders[1]!)
   await page.getByText('Starts in meadow').waitFor()
-  await terminal.locator('.xterm').click()
+  // The edge beside the letters belongs to it too.
+  await terminal.click({ position: { x: 8, y: 80 } })
   expect(basename(await answer('pwd'))).toBe('meadow')
 
   // A prompt for the next project isn't typed into its shell.

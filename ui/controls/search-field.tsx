@@ -1,5 +1,6 @@
 import './search-field.css'
 import { Search } from 'lucide-react'
+import { isImeComposing } from '../shortcuts'
 
 export function SearchField({
   placeholder,
@@ -24,6 +25,12 @@ export function SearchField({
         placeholder={placeholder}
         value={query}
         onChange={(event) => onQuery(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape' || !query || isImeComposing(event.nativeEvent)) return
+          // Left to the page, it would stop the agent.
+          event.preventDefault()
+          onQuery('')
+        }}
       />
     </div>
   )

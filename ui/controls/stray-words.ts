@@ -12,9 +12,12 @@ const OTHER_TEXTS = '.file-preview, .terminal-panel, .chat-search, .search-frame
  */
 export function keepWordsFromControls(): void {
   window.addEventListener('mousedown', (event) => {
+    const pressed = event.target as Element
     // The button works all the same, and the keys stay with the text beside it.
-    const beside = (event.target as Element).closest('button')?.closest(OTHER_TEXTS)
-    if (beside?.contains(document.activeElement)) event.preventDefault()
+    const beside = pressed.closest('button')?.closest(OTHER_TEXTS)
+    // Line numbers and fold marks would take them, and do nothing with them.
+    const isGutter = pressed.closest('.cm-gutters') !== null
+    if (isGutter || beside?.contains(document.activeElement)) event.preventDefault()
   })
   window.addEventListener('keydown', (event) => {
     const { key, ctrlKey, altKey, metaKey } = event

@@ -73,7 +73,9 @@ export function ChatSearch({
 
   function handleKey(event: KeyboardEvent) {
     if (isImeComposing(event.nativeEvent)) return
-    if (event.key !== 'Escape' && event.key !== 'Enter') return
+    // The buttons answer Enter themselves.
+    const isStep = event.key === 'Enter' && event.target === input.current
+    if (event.key !== 'Escape' && !isStep) return
     // Handled here, or Escape would also stop the turn.
     event.preventDefault()
     event.stopPropagation()
@@ -82,14 +84,13 @@ export function ChatSearch({
   }
 
   return (
-    <search ref={bar} className="chat-search">
+    <search ref={bar} className="chat-search" onKeyDown={handleKey}>
       <input
         ref={input}
         value={query}
         placeholder={t('chat.search.placeholder')}
         aria-label={t('chat.search.placeholder')}
         onChange={({ target }) => setQuery(target.value)}
-        onKeyDown={handleKey}
       />
       <span className="chat-search-count" aria-live="polite">
         {query && `${matches.length === 0 ? 0 : current + 1}/${matches.length}`}

@@ -1,6 +1,13 @@
 import './terminal.css'
 import { Eraser, Maximize2, Minimize2, SquareTerminal, X } from 'lucide-react'
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type MouseEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { leaveFocusToComposer } from '../../controls/composer-focus'
 import { useContextMenu } from '../../controls/context-menu'
 import { IconButton } from '../../controls/icon-button'
@@ -88,6 +95,13 @@ export function TerminalSession({
     view.current?.terminal.focus()
   }
 
+  /** A press beside the letters is for the shell too. */
+  function takeKeys(press: MouseEvent) {
+    if (press.defaultPrevented || (press.target as Element).closest('button')) return
+    press.preventDefault()
+    view.current?.terminal.focus()
+  }
+
   function resize(delta: number) {
     const { offsetHeight, parentElement } = panel.current!
     setHeight(clampTerminalHeight(offsetHeight - delta, parentElement!.clientHeight))
@@ -101,6 +115,7 @@ export function TerminalSession({
       style={{ height: isMaximized ? undefined : height }}
       hidden={!visible}
       aria-label={t('terminal.title')}
+      onMouseDown={takeKeys}
     >
       <ResizeHandle axis="y" onResize={resize} />
       <header>

@@ -4,7 +4,13 @@ import {
   closeBracketsKeymap,
   completionKeymap,
 } from '@codemirror/autocomplete'
-import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands'
+import {
+  defaultKeymap,
+  history,
+  historyKeymap,
+  indentWithTab,
+  temporarilySetTabFocusMode,
+} from '@codemirror/commands'
 import {
   bracketMatching,
   defaultHighlightStyle,
@@ -60,5 +66,7 @@ export const codeEditorSetup: Extension = [
     ...completionKeymap,
     // Else it leads to a button, which takes the next words. After Escape it still does.
     indentWithTab,
+    // Left to the page, it would stop the agent.
+    { key: 'Escape', run: temporarilySetTabFocusMode },
   ]),
 ]

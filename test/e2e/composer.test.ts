@@ -324,9 +324,10 @@ test('keys from the command line take nothing away from what is being written or
 })
 
 test('whoever writes on after a click writes the message, and presses nothing again', async () => {
-  const { page, keys, composer, told } = await openChat({
+  const script: AgentScript = {
     on: { prompt: [[{ run: [{ say: 'Hello.' }] }], [{ run: [{ wait: 'forever' }] }]] },
-  })
+  }
+  const { page, keys, composer, told } = await openChat(script, { 'notes.txt': '' })
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   await keys.type('hello')
   await keys.press('Enter')
@@ -335,7 +336,14 @@ test('whoever writes on after a click writes the message, and presses nothing ag
   await button('compact').click()
   await keys.type('fix the ')
   await page.getByRole('navigation', { name: 'Sessions' }).getByText('hello').click()
-  await keys.type('login page')
+  await keys.type('login ')
+  await keys.press('ControlOrMeta+Shift+e')
+  await openFile(page, 'notes.txt')
+  await button('Close editor').click()
+  await keys.type('pa')
+  await button('Branch from here').click()
+  await page.getByText('Branched from: "hello"').waitFor()
+  await keys.type('ge')
   expect(await textOf(composer)).toBe('fix the login page')
   // What has a text of its own keeps its words.
   await keys.press('ControlOrMeta+f')

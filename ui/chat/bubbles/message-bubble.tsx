@@ -63,7 +63,11 @@ function MessageBubbleImpl({ message, onRetry, hideModelHeader, readOnly }: Mess
               onEdit={edit.begin}
               onSaveEdit={edit.send}
               onCancelEdit={edit.cancel}
-              onBranch={() => void useAppStore.getState().branchFrom(message.id)}
+              onBranch={() => {
+                const { branchFrom, requestComposerFocus } = useAppStore.getState()
+                void branchFrom(message.id)
+                requestComposerFocus()
+              }}
               onRetry={onRetry}
               onExport={() => exportMessage(message)}
               readOnly={readOnly}

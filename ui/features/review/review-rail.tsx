@@ -1,7 +1,8 @@
 import './review-rail.css'
 import { CircleCheck, GitCompare, ShieldCheck, TriangleAlert } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { GitStatusMap } from '../../../shared/types/files'
+import { useComposerFocusAfter } from '../../controls/composer-focus'
 import { formatIpcError } from '../../failures'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
@@ -27,9 +28,12 @@ export function ReviewRail({ placement }: { placement: 'beside' | 'stacked' }) {
   const isStreaming = useAppStore((state) => state.isStreaming)
   const workspaceKey = useAppStore(selectWorkspaceKey)
   const { setPermissionMode } = useAppStore.getState()
+  const rail = useRef<HTMLElement>(null)
+  useComposerFocusAfter(rail)
 
   return (
     <aside
+      ref={rail}
       className={`review-rail review-rail-${placement}`}
       style={{ gridArea: 'review' }}
       aria-label={t('review.heading')}

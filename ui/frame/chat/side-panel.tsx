@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { useRef } from 'react'
+import { type ComponentProps, useRef } from 'react'
 import { useComposerFocusAfter } from '../../controls/composer-focus'
 import { IconButton } from '../../controls/icon-button'
 import { ResizeHandle } from '../../controls/resize-handle'
@@ -25,30 +25,27 @@ export function SidePanel({
   const { files: FileTree, filePreview: FilePreview, imagePreview: ImageViewer } = CHAT_PANES
   const Panel = panel && panel !== 'files' ? CHAT_PANES[panel] : undefined
   const isBeside = placement === 'beside'
-  const root = useRef<HTMLDivElement>(null)
-  useComposerFocusAfter(root)
   return (
     <div
-      ref={root}
       className={`chat-side-panel chat-side-panel-${placement}`}
       style={{ gridArea: PANE_GRID_AREA.sidePanel, width: isBeside ? contentWidth : undefined }}
     >
       {isBeside && <ResizeHandle onResize={resizePanel} />}
       {Panel && (
-        <div className="chat-side-content">
+        <SideContent key={panel} className="chat-side-content">
           <Panel onClose={close} />
-        </div>
+        </SideContent>
       )}
       {(showEditor || showImage) && (
-        <div className="chat-side-content">
+        <SideContent className="chat-side-content">
           {showEditor && <FilePreview />}
           {showImage && <ImageViewer />}
-        </div>
+        </SideContent>
       )}
       {showFileTree && (
         <>
           {!fileTreeOnly && <ResizeHandle onResize={resizeFileTree} />}
-          <div
+          <SideContent
             className={fileTreeOnly ? 'chat-side-content' : 'chat-file-tree'}
             style={{ width: fileTreeOnly ? undefined : filePaneWidth }}
           >
@@ -62,9 +59,16 @@ export function SidePanel({
               </IconButton>
             )}
             <FileTree />
-          </div>
+          </SideContent>
         </>
       )}
     </div>
   )
+}
+
+/** Each may close alone, and whoever had the keys there writes on in the message box. */
+function SideContent(props: ComponentProps<'div'>) {
+  const root = useRef<HTMLDivElement>(null)
+  useComposerFocusAfter(root)
+  return <div ref={root} {...props} />
 }

@@ -115,10 +115,8 @@ test('each project has a shell of its own, which lives on unseen and ends with t
   // What is copied from a web page can't end its own paste and go on as a command. Only a shell that
   // waits for one tells a paste from keys.
   const trap = join(home, 'trap')
-  await terminal
-    .locator('.xterm-rows > div')
-    .filter({ hasText: /^\$\s*$/ })
-    .waitFor()
+  const prompt = terminal.locator('.xterm-rows > div').filter({ hasText: /^\$\s*$/ })
+  await prompt.waitFor()
   await terminal.getByRole('textbox').evaluate((input, text) => {
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/plain', text)
@@ -126,6 +124,8 @@ test('each project has a shell of its own, which lives on unseen and ends with t
   }, `true\x1b[201~\rtouch ${trap}\r`)
   await shows('true␛')
   await keyboard.press('Control+c')
+  // A busy shell would take what follows at once for more of the same line.
+  await prompt.waitFor()
   await answer('pwd')
   expect(existsSync(trap)).toBe(false)
 

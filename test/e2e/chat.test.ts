@@ -155,6 +155,8 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
     ['$$ note\nmore text', null, '$$ note more text'],
     ['$$\nx^2 +', null, '$$ x^2 +'],
     ['Energy: \\(E=mc^2\\).', INLINE, 'Energy: .'],
+    ['```js\na()\n\nb()\n```', null, 'a() b()'],
+    [paragraphs('Step').join('\n\n'), null, paragraphs('Step').join('')],
     ['\\[\na +\nb\n\\]', DISPLAY, ''],
     ['\\(a\nb\\)', null, '(a b)'],
     ['\\[a\n\nb\\]', null, '[ab]'],
@@ -196,17 +198,22 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
   const link = page.getByRole('link', { name: 'https://example.org' })
   await link.hover()
   expect(await link.getAttribute('title')).toBe('https://example.com/a')
-  const copied = await answer(
-    answers.findIndex(([source]) => source.startsWith('Energy')),
-  ).evaluate((element) => {
-    window.getSelection()?.selectAllChildren(element)
-    const clipboardData = new DataTransfer()
-    const event = new ClipboardEvent('copy', { bubbles: true, cancelable: true, clipboardData })
-    element.dispatchEvent(event)
-    window.getSelection()?.removeAllRanges()
-    return clipboardData.getData('text/plain').trim()
-  })
-  expect(copied).toBe('Energy: E=mc^2.')
+  const energy = answers.findIndex(([source]) => source.startsWith('Energy'))
+  await answer(energy).scrollIntoViewIfNeeded()
+  const copied = await answer(energy).evaluate(
+    (element, last) => {
+      const end = document.querySelector(`[data-scroll-anchor="${last}"]`)!
+      window.getSelection()?.setBaseAndExtent(element, 0, end, end.childNodes.length)
+      const clipboardData = new DataTransfer()
+      const event = new ClipboardEvent('copy', { bubbles: true, cancelable: true, clipboardData })
+      element.dispatchEvent(event)
+      window.getSelection()?.removeAllRanges()
+      return clipboardData.getData('text/plain')
+    },
+    `answer-${energy + 2}`,
+  )
+  expect(copied).toContain('a()\n\nb()\n')
+  expect(copied.match(/^[ES].+/gm)).toEqual(['Energy: E=mc^2.', ...paragraphs('Step')])
 
   await answer(answers.length - 2)
     .getByText('a link')

@@ -5,6 +5,11 @@ import { selectedEditor, tellEditor } from './editor-clipboard'
 const FORMULA = '.katex'
 const SOURCE = 'annotation[encoding="application/x-tex"]'
 
+/** What an empty line of code is drawn as, or a copy would lack it. */
+export const EMPTY_LINE = '\n'
+/** No character, so no text holds it. */
+const NO_TEXT = '\ufdd0'
+
 /** The selected text as it reads, its formulas as their TeX. */
 export function getSelectedText(): string {
   const selection = window.getSelection()
@@ -30,12 +35,16 @@ const formulaAt = (node: Node) =>
 /** Only the browser knows which elements begin a line of their own, and only of what it draws. */
 function readOut(content: DocumentFragment, place: Node): string {
   const parent = place instanceof Element ? place : place.parentElement
+  // Here the browser would count such a line as two.
+  for (const line of content.querySelectorAll('span')) {
+    if (line.textContent === EMPTY_LINE) line.textContent = NO_TEXT
+  }
   const reader = document.createElement('div')
   reader.className = 'selected-text-reader'
   reader.append(content)
   ;(parent ?? document.body).append(reader)
   // biome-ignore lint/performance/useDomNodeTextContent: the text content has no lines
-  const text = reader.innerText
+  const text = reader.innerText.replaceAll(NO_TEXT, '')
   reader.remove()
   return text
 }

@@ -1,6 +1,6 @@
 import './line-numbered-code.css'
 import { memo, useMemo } from 'react'
-import { getSelectedText } from '../../controls/selected-text'
+import { EMPTY_LINE, getSelectedText } from '../../controls/selected-text'
 import { useTranslation } from '../../i18n'
 import { inParts } from '../rows/in-parts'
 import { useFilling } from '../rows/row-filler'
@@ -100,7 +100,7 @@ export const codeText = (line: string, isHtml: boolean, className?: string) =>
     // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes the code
     <span className={className} dangerouslySetInnerHTML={{ __html: line }} />
   ) : (
-    <span className={className}>{line || ' '}</span>
+    <span className={className}>{line || EMPTY_LINE}</span>
   )
 
 const CodeLine = memo(function CodeLine({

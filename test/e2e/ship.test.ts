@@ -289,6 +289,48 @@ test('what is rejected goes back to its staged text, unless it has changed since
   await page.getByRole('button', { name: /^a\.txt/ }).waitFor()
 })
 
+test('what is marked in the changes is copied whole, also once it has left the screen', async () => {
+  const { home, folder, write } = createPublished({ 'a.txt': '' })
+  const lines = Array.from({ length: 300 }, (_, n) => (n % 9 === 4 ? '' : `line ${n}`))
+  write('long.txt', lines.join('\n'))
+  const names = Array.from({ length: 90 }, (_, n) => `more-${10 + n}.txt`)
+  for (const name of names) write(name, `in ${name}`)
+  const { page } = await openApp({ home, folder, settings: { openToHomeOnLaunch: false } })
+  const { keyboard, mouse } = page
+  await page.getByText('Vell running').waitFor()
+  await keyboard.press('ControlOrMeta+g')
+  const file = (name: RegExp) => page.getByRole('button', { name })
+  const line = (name: string) => page.getByRole('cell', { name, exact: true })
+  const copy = async () => {
+    await keyboard.press('ControlOrMeta+c')
+    return page.evaluate(() => navigator.clipboard.readText())
+  }
+  await file(/^long/).click()
+
+  const first = (await line('line 2').boundingBox())!
+  await mouse.move(first.x + 1, first.y + 5)
+  await mouse.down()
+  await mouse.move(first.x + 150, first.y + 50, { steps: 3 })
+  await line('line 48').evaluate((cell) => cell.scrollIntoView())
+  // Let go beside the changes, it ends there all the same.
+  const last = (await line('line 66').boundingBox())!
+  await mouse.move(first.x - 300, last.y + 5, { steps: 3 })
+  await mouse.up()
+  await mouse.move(first.x, first.y)
+  await mouse.wheel(0, 20_000)
+  await file(/^more-99/).waitFor()
+  expect((await copy()).split('\n')).toEqual([...lines.slice(2, 66), ''])
+
+  // A mark may also end where the last click was, files away.
+  await file(/^more-99/).click()
+  await line('in more-99.txt').click()
+  await mouse.wheel(0, -20_000)
+  await line('line 2').click({ modifiers: ['Shift'], position: { x: 1, y: 5 } })
+  const copied = await copy()
+  expect(copied).toContain(lines.slice(2).join('\n'))
+  expect(copied.match(/^more-.*/gm)).toEqual(names)
+})
+
 test('a commit ends without its pane, and its hook without the application', async () => {
   const { home, folder, git, write, read } = createPublished({ 'a.txt': 'a\n' })
   write('a.txt', 'staged\n')

@@ -1,9 +1,10 @@
 /**
- * The file editor draws only the lines in sight: the browser knows neither the rest of its text nor
- * all that is selected. The editor does, and answers the clipboard's events.
+ * The file editor and the list of changes draw only the lines in sight: the browser knows neither
+ * the rest of their text nor all that is selected. They do, and answer the clipboard's events.
  */
 export const editorAround = (node: Node | null): Element | null =>
-  (node instanceof Element ? node : node?.parentElement)?.closest('.cm-content') ?? null
+  (node instanceof Element ? node : node?.parentElement)?.closest('.cm-content, .diff-scroller') ??
+  null
 
 /** The editor that holds the whole of the page's selection. */
 export function selectedEditor(): Element | null {

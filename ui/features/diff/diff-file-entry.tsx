@@ -1,20 +1,17 @@
 import { ChevronRight, FileCode, SquareArrowOutUpRight, Undo2 } from 'lucide-react'
 import { memo } from 'react'
-import { visibleCode, visibleName } from '../../../shared/text/visible-text'
+import { visibleName } from '../../../shared/text/visible-text'
 import { IconButton } from '../../controls/icon-button'
 import { PathText } from '../../controls/path-text'
+import { EMPTY_LINE } from '../../controls/selected-text'
 import { useTranslation } from '../../i18n'
-import type { DiffFile } from './diff-files'
-import { type DiffLine, readDiffLines } from './diff-lines'
+import { type DiffLine, MAX_SHOWN_CHARS, readDiffLines, shownText } from './diff-lines'
 import type { PlacedFile } from './use-file-list'
-
-/** A line may be a whole program in one; to draw all of it would hold up the page. */
-const MAX_SHOWN_CHARS = 5000
 
 const MARKERS = { hunk: '@', add: '+', remove: '-', context: ' ' } as const
 
 export function DiffFileEntry({
-  placed: { file, index, top, height, firstLine, lastLine },
+  placed: { file, index, top, height, firstLine, lastLine, farLines },
   isExpanded,
   onToggle,
   onFocusChange,
@@ -66,7 +63,7 @@ export function DiffFileEntry({
           </IconButton>
         )}
       </div>
-      {isExpanded && <DiffLinesTable file={file} firstLine={firstLine} lastLine={lastLine} />}
+      {isExpanded && <DiffLinesTable {...{ file, firstLine, lastLine, farLines }} />}
     </li>
   )
 }
@@ -75,12 +72,22 @@ function DiffLinesTable({
   file,
   firstLine,
   lastLine,
-}: {
-  file: DiffFile
-  firstLine: number
-  lastLine: number
-}) {
-  const lines = readDiffLines(file.patch, file, firstLine, lastLine)
+  farLines,
+}: Pick<PlacedFile, 'file' | 'firstLine' | 'lastLine' | 'farLines'>) {
+  const rows = (first: number, last: number, isFar = false) =>
+    readDiffLines(file.patch, file, first, last).map((line, index) => (
+      <DiffRow
+        // biome-ignore lint/suspicious/noArrayIndexKey: its place is all that a line is known by
+        key={first + index}
+        index={first + index}
+        isFar={isFar}
+        {...line}
+      />
+    ))
+  const drawn = [
+    ...rows(firstLine, lastLine),
+    ...farLines.flatMap((line) => rows(line, line + 1, true)),
+  ]
   return (
     <table
       className="diff-lines"
@@ -92,14 +99,8 @@ function DiffLinesTable({
       }}
     >
       <tbody>
-        {lines.map((line, index) => (
-          <DiffRow
-            // biome-ignore lint/suspicious/noArrayIndexKey: its place is all that a line is known by
-            key={firstLine + index}
-            index={firstLine + index}
-            {...line}
-          />
-        ))}
+        {/* In order and in one list: a row that is moved or drawn anew loses its mark. */}
+        {drawn.sort((a, b) => a.props.index - b.props.index)}
       </tbody>
     </table>
   )
@@ -107,21 +108,24 @@ function DiffLinesTable({
 
 const DiffRow = memo(function DiffRow({
   index,
+  isFar,
   type,
   content,
   oldLine,
   newLine,
-}: DiffLine & { index: number }) {
+}: DiffLine & { index: number; isFar: boolean }) {
+  // The others follow each other; nothing is drawn between them and this one.
+  const top = `calc(var(--diff-header-height) + ${index} * var(--diff-line-height))`
   return (
-    <tr className={`diff-line diff-${type}`} aria-rowindex={index + 1}>
+    <tr
+      className={`diff-line diff-${type}`}
+      aria-rowindex={index + 1}
+      style={isFar ? { position: 'absolute', top } : undefined}
+    >
       <td data-aside={oldLine} />
       <td data-aside={newLine} />
       <td data-aside={MARKERS[type]} />
-      <td>
-        {visibleCode(
-          content.length > MAX_SHOWN_CHARS ? `${content.slice(0, MAX_SHOWN_CHARS)}…` : content,
-        )}
-      </td>
+      <td>{shownText(content) || EMPTY_LINE}</td>
     </tr>
   )
 })

@@ -1,3 +1,5 @@
+import { visibleCode } from '../../../shared/text/visible-text'
+
 export interface DiffLine {
   type: 'hunk' | 'add' | 'remove' | 'context'
   content: string
@@ -101,3 +103,9 @@ export function readDiffLines(
   })
   return lines
 }
+
+/** A line may be a whole program in one; to draw all of it would hold up the page. */
+export const MAX_SHOWN_CHARS = 5000
+
+export const shownText = (content: string): string =>
+  visibleCode(content.length > MAX_SHOWN_CHARS ? `${content.slice(0, MAX_SHOWN_CHARS)}…` : content)

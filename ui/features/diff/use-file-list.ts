@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { DiffFile } from './diff-files'
+import { useMarkedLines } from './marked-lines'
 
 export interface PlacedFile {
   file: DiffFile
@@ -9,6 +10,8 @@ export interface PlacedFile {
   /** Those of its lines that are near the eye; none of a closed one. */
   firstLine: number
   lastLine: number
+  /** Others where a mark begins or ends, with those next to them for the arrow keys. */
+  farLines: number[]
 }
 
 interface Measures {
@@ -77,13 +80,17 @@ export function useFileList(
 
   const from = firstAbove(ends, view.top)
   const to = Math.min(files.length - 1, firstAbove(ends, view.top + view.height))
-  // Those next to them, so that Tab finds its way, and the one that has the focus.
+  // Those next to them, so that Tab finds its way.
   const near = new Set<number>()
   for (let index = Math.max(0, from - 1); index <= Math.min(files.length - 1, to + 1); index++) {
     near.add(index)
   }
-  const focusedIndex = focused === null ? -1 : files.findIndex(({ label }) => label === focused)
-  if (focusedIndex >= 0) near.add(focusedIndex)
+  // What has the focus, or an end of the mark, would lose it.
+  const marked = useMarkedLines(scroller, files, expanded, headerHeight)
+  for (const kept of [focused, ...marked.map(({ label }) => label)]) {
+    const index = files.findIndex(({ label }) => label === kept)
+    if (index >= 0) near.add(index)
+  }
 
   const placed = [...near]
     .sort((a, b) => a - b)
@@ -94,14 +101,19 @@ export function useFileList(
       const lineCount = expanded.has(file.label) ? file.lines : 0
       const lineAt = (y: number) => Math.floor((y - linesTop) / lineHeight)
       const firstLine = Math.min(lineCount, Math.max(0, lineAt(view.top) - SPARE_LINES))
-      const lastLine = Math.min(lineCount, lineAt(view.top + view.height) + 1 + SPARE_LINES)
+      const last = Math.min(lineCount, lineAt(view.top + view.height) + 1 + SPARE_LINES)
+      const lastLine = Math.max(firstLine, last)
+      const farLines = marked
+        .flatMap(({ label, row }) => (label === file.label ? [row - 2, row - 1, row] : []))
+        .filter((line) => line >= 0 && line < lineCount && (line < firstLine || line >= lastLine))
       return {
         file,
         index,
         top,
         height: ends[index]! - top,
         firstLine,
-        lastLine: Math.max(firstLine, lastLine),
+        lastLine,
+        farLines: [...new Set(farLines)],
       }
     })
   return { scroller, placed, height: ends.at(-1) ?? 0, width: view.width, setFocused }

@@ -285,8 +285,9 @@ test('tool calls stand apart while the turn runs, then fold under what they did'
             { say: 'I look first.' },
             { call: call('read', { path: 'src/a.ts' }, 'const a = 1\nconst b = 2') },
             { call: call('edit', { path: 'src/a.ts', oldText: 'one', newText: 'two' }, 'Edited') },
-            { say: 'Still at it.' },
+            { say: 'Still at' },
             { wait: { file: join(folder, 'go on') } },
+            { say: ' it.' },
             {
               call: call(
                 'suggest_next_steps',
@@ -300,7 +301,7 @@ test('tool calls stand apart while the turn runs, then fold under what they did'
     },
   }))
   await say('Change it')
-  await page.getByText('Still at it.').waitFor()
+  await page.getByText('Still at').waitFor()
   const read = page.getByRole('button', { name: /^Read a\.ts/ })
   const group = page.getByRole('button', { name: 'Read a file, edited a file' })
   await read.waitFor()
@@ -315,8 +316,11 @@ test('tool calls stand apart while the turn runs, then fold under what they did'
   // Both read as one box, with a line in between.
   await eventually(async () => expect(await spaceBeforeResult()).toBeCloseTo(1, 0))
 
+  // What is marked outlasts more text, and the end of the message.
+  await page.getByText('Still at').click({ clickCount: 3 })
   writeFileSync(join(home, 'go on'), '')
   await group.waitFor()
+  expect(await page.evaluate(() => String(getSelection()))).toBe('Still at')
   expect(await read.count()).toBe(0)
   expect(await page.getByText('suggest_next_steps').count()).toBe(0)
   await group.click()

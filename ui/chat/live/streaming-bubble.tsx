@@ -15,6 +15,7 @@ import { toolCallStatus } from '../tools/call-status'
 import { CallStatusWord } from '../tools/call-status-word'
 import { toolCallIconFor } from '../tools/tool-icon'
 import { placeCaret } from './caret'
+import { KeepMarking } from './keep-marking'
 
 const FOLLOW_THINKING_WITHIN_PX = 48
 /** Nobody follows more at once. */
@@ -87,9 +88,11 @@ function LiveText({ content }: { content: string }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the caret follows each new piece of text
   useLayoutEffect(() => (text.current ? placeCaret(text.current) : undefined), [content])
   return (
-    <div ref={text} className="chat-prose" data-scroll-anchor={LIVE_ANCHOR_ID}>
-      <MarkdownRenderer content={content} isGrowing />
-    </div>
+    <KeepMarking text={text}>
+      <div ref={text} className="chat-prose" data-scroll-anchor={LIVE_ANCHOR_ID}>
+        <MarkdownRenderer content={content} isGrowing />
+      </div>
+    </KeepMarking>
   )
 }
 

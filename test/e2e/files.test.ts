@@ -57,6 +57,26 @@ test('files open from a message and the palette, are edited and saved, and no ed
     await keyboard.press('Enter')
   }
 
+  /** Though others come in above it, and more changes below. */
+  const keepsLineInPlace = async (name: string) => {
+    const lines = Array.from({ length: 200 }, (_, n) => `line ${n}\n\n`).join('')
+    const shown = page.getByRole('region', { name })
+    const place = async () => (await shown.getByText('line 99').boundingBox({ timeout: 100 }))!.y
+    writeFileSync(join(folder, name), lines)
+    await converse(page, 'Many lines?')
+    await shown.getByText('line 1', { exact: true }).waitFor()
+    const view = shown.locator('.cm-scroller, .file-preview-text')
+    await eventually(async () => {
+      await view.evaluate((element) => element.scrollBy(0, 200))
+      expect(await place()).toBeLessThan(600)
+    })
+    const before = await place()
+    writeFileSync(join(folder, name), `new\n\n${lines.replace('line 100', 'changed')}`)
+    await converse(page, 'One more?')
+    await shown.getByText('changed').waitFor()
+    await eventually(async () => expect(await place()).toBeCloseTo(before, -1))
+  }
+
   await page.getByText('Vell running').waitFor()
   await converse(page, 'Where?')
   await page.getByRole('button', { name: 'two/main.ts' }).click()
@@ -112,9 +132,11 @@ test('files open from a message and the palette, are edited and saved, and no ed
   writeFileSync(file, 'by the agent\nin its next turn\n')
   await converse(page, 'And now?')
   await editor.getByText('in its next turn').waitFor()
+  await keepsLineInPlace('two/main.ts')
 
   await openByName('guide.md')
   await page.getByRole('heading', { name: 'The guide' }).waitFor()
+  await keepsLineInPlace('guide.md')
   await openByName('costly.svg')
   const costly = page.getByRole('region', { name: 'costly.svg' })
   await costly.getByText('blur(9px)').first().waitFor()

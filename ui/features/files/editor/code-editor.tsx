@@ -1,5 +1,5 @@
 import './code-editor.css'
-import { type ChangeSpec, Compartment, EditorState, type Text } from '@codemirror/state'
+import { Compartment, EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { useLayoutEffect, useRef } from 'react'
 import { useTranslation } from '../../../i18n'
@@ -13,6 +13,7 @@ import { codeEditorSetup } from './editor-setup'
 import { gitGutter, setGitLineMarkers } from './git-gutter'
 import { parseGitLineMarkers } from './git-line-markers'
 import { lineBreaksOf } from './line-breaks'
+import { replaceText } from './replace-text'
 import { useGitDiff } from './use-git-diff'
 
 interface Editor {
@@ -20,17 +21,6 @@ interface Editor {
   look: Compartment
   read(): string
   replaceText(text: string): void
-}
-
-/** Leaves alone what stays the same, and with it the caret and the place in the text. */
-function changeTo(next: Text, doc: Text): ChangeSpec {
-  const [before, after] = [doc.toString(), next.toString()]
-  const shorter = Math.min(before.length, after.length)
-  let from = 0
-  while (from < shorter && before[from] === after[from]) from++
-  let tail = 0
-  while (tail < shorter - from && before.at(-1 - tail) === after.at(-1 - tail)) tail++
-  return { from, to: doc.length - tail, insert: next.slice(from, next.length - tail) }
 }
 
 interface CodeEditorProps {
@@ -98,8 +88,7 @@ export function CodeEditor(props: CodeEditorProps) {
         // Somebody may have changed those in the file too, and they decide how the text is split.
         lineBreaks = lineBreaksOf(text)
         view.dispatch({ effects: lineSeparator.reconfigure(lineBreaks.extension) })
-        const next = view.state.toText(lineBreaks.docOf(text))
-        view.dispatch({ changes: changeTo(next, view.state.doc) })
+        replaceText(view, view.state.toText(lineBreaks.docOf(text)))
       },
     }
     return () => view.destroy()

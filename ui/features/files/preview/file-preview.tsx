@@ -3,7 +3,6 @@ import { Code, Eye, FileText, RotateCcw, Save, ShieldAlert, X } from 'lucide-rea
 import { useEffect, useState } from 'react'
 import { visibleName } from '../../../../shared/text/visible-text'
 import type { WorkspaceRulesStatus } from '../../../../shared/types/permissions'
-import { MarkdownRenderer } from '../../../chat/markdown/markdown-renderer'
 import { IconButton } from '../../../controls/icon-button'
 import { lazily } from '../../../controls/lazily'
 import { inBackground } from '../../../failures'
@@ -12,6 +11,7 @@ import { useAppStore } from '../../../store'
 import type { PreviewTarget } from '../../../store/views/preview'
 import { fileKindOf } from './file-kind'
 import { toFileUrl } from './file-url'
+import { MarkdownPreview } from './markdown-preview'
 import { closePreview, PreviewErrorText, PreviewLoading } from './preview-state'
 import { useFileBuffer } from './use-file-buffer'
 
@@ -55,11 +55,7 @@ function OpenFile({ path, relativePath, name }: PreviewTarget) {
     }
     if (content === null || savedContent === null) return error ? null : <PreviewLoading />
     if (view === 'preview' && kind === 'markdown') {
-      return (
-        <div className="file-preview-text">
-          <MarkdownRenderer content={content} />
-        </div>
-      )
+      return <MarkdownPreview content={content} />
     }
     if (view === 'preview' && kind === 'html') {
       return <HtmlPreview path={path} name={name} onDisk={file.onDisk} />

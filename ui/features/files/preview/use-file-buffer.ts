@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { baseName } from '../../../../shared/paths'
 import { t } from '../../../i18n'
 import { useAppStore } from '../../../store'
+import { useChatVisible } from '../../../store/views/visibility'
 import { createDebouncedBuffer } from '../editor/debounced-buffer'
 import { type PreviewLoadError, toPreviewLoadError } from './preview-error'
 import { useRereading } from './use-rereading'
@@ -32,6 +33,7 @@ async function mayReplace(path: string, savedContent: string | null, text: strin
 export function useFileBuffer(path: string, isPdf: boolean) {
   const setEditorDirty = useAppStore((state) => state.setEditorDirty)
   const { occasion, isReading, readAgain } = useRereading()
+  const isVisible = useChatVisible()
   const [content, setContent] = useState<string | null>(null)
   const [savedContent, setSavedContent] = useState<string | null>(null)
   /** Ahead of `savedContent` when somebody else writes the file while it is edited here. */
@@ -51,7 +53,8 @@ export function useFileBuffer(path: string, isPdf: boolean) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each occasion may bring a newer file
   useEffect(() => {
-    if (isPdf) return
+    // Out of sight a text that changes would lose the place in it.
+    if (isPdf || !isVisible) return
     let isCurrent = true
     const isEdited = () => typed.current !== savedContent
     const mayShow = () => {
@@ -75,7 +78,7 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     return () => {
       isCurrent = false
     }
-  }, [path, isPdf, occasion])
+  }, [path, isPdf, isVisible, occasion])
 
   useEffect(() => {
     isOpen.current = true

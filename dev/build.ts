@@ -159,7 +159,9 @@ export async function watchApplication(appDir: string, onBuilt: () => void): Pro
   let missing: number = watched.length
   for (const part of watched) {
     const outDir = join(appDir, 'dist', folders[part])
-    const watcher = await build(mergeConfig(parts[part], { build: { outDir, watch: {} } }))
+    // The application may be starting from there when the next change comes.
+    const building = { outDir, emptyOutDir: false, watch: {} }
+    const watcher = await build(mergeConfig(parts[part], { build: building }))
     if (!('on' in watcher)) throw new Error('Nothing to watch')
     watcher.on('event', (event) => {
       if (event.code !== 'BUNDLE_END') return

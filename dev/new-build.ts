@@ -52,6 +52,8 @@ export function openBuild(root = ROOT): string {
 
 /** Builds the application of the checkout; what runs from earlier builds goes on. */
 export async function buildCheckout(): Promise<void> {
+  // Tests and some shells name another one, and the page would come with all of React's own checks.
+  process.env.NODE_ENV = 'production'
   const state = readSourceState()
   const folder = openBuild()
   try {

@@ -7,7 +7,7 @@ type Env = NodeJS.ProcessEnv
 
 /** What describes npm's own run, and is never a setting of the user's. */
 const OF_THE_RUN =
-  /^(INIT_CWD|npm_(?!config_).*|npm_config_(global_prefix|local_prefix|npm_version|user_agent))$/
+  /^(INIT_CWD|NODE|npm_(?!config_).*|npm_config_(global_prefix|local_prefix|npm_version|user_agent))$/
 /** What npm sets from its configuration, unless the user has. */
 const CONFIGURED = /^(npm_config_.*|COLOR|EDITOR)$/
 

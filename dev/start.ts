@@ -24,10 +24,13 @@ if (folder && !statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
 }
 
 let running: ChildProcess | undefined
+/** It has been told to end, and nothing that is built meanwhile starts another one. */
+let isEnding = false
 
 /** The application may ask about unsaved work and stay, so each signal is handed on. */
 function stop(signal?: NodeJS.Signals): void {
   if (!running) process.exit(0)
+  isEnding = true
   // On Windows `kill` leaves no time for a quit, and the console tells the application itself.
   if (!signal || process.platform !== 'win32') running.kill()
 }
@@ -54,7 +57,8 @@ const watch = setInterval(() => {
 }, 300)
 watch.unref()
 
-const userEnv = withoutNpmAdditions(process.env)
+// As it is now: a build changes it.
+const userEnv = withoutNpmAdditions({ ...process.env })
 const electron = await electronBinary(args.includes(FETCH_AGAIN))
 if (!electron && !findChromium()) {
   console.error(NO_CHROMIUM)
@@ -107,6 +111,8 @@ function start(): void {
 }
 
 async function restart(): Promise<void> {
+  if (isEnding) return
+  isEnding = true
   const old = running
   running = undefined
   if (old && old.exitCode === null) {
@@ -115,6 +121,7 @@ async function restart(): Promise<void> {
     await exit
   }
   start()
+  isEnding = false
 }
 
 if (isDev) {

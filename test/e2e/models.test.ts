@@ -37,6 +37,10 @@ test('a model of one’s own reaches the composer, and the report holds no key',
   await cards.last().getByRole('button', { name: 'Add model' }).click()
   await cards.last().getByLabel('model id (required)').fill('m-1')
   await cards.last().getByLabel('name', { exact: true }).fill('My own model')
+  const size = cards.last().getByRole('spinbutton').first()
+  await size.fill('128000')
+  await size.hover()
+  await page.mouse.wheel(0, -100)
   // Unsaved rows outlive the screen.
   await page.getByRole('button', { name: 'Chat', exact: true }).click()
   await openSettings(page)
@@ -49,7 +53,7 @@ test('a model of one’s own reaches the composer, and the report holds no key',
       mine: {
         api: 'openai-completions',
         apiKey: '$MY_KEY',
-        models: [{ id: 'm-1', name: 'My own model' }],
+        models: [{ id: 'm-1', name: 'My own model', contextWindow: 128000 }],
       },
     },
   })

@@ -34,11 +34,16 @@ export function DialogOverlay({
       onPointerDown={(event) => {
         beganHere.current = isBackdrop(event)
       }}
+      onMouseDown={(event) => {
+        // Whoever was writing goes on where they were.
+        if (isBackdrop(event)) event.preventDefault()
+      }}
       onPointerUp={(event) => {
         beganHere.current &&= isBackdrop(event)
       }}
       onClick={(event) => {
-        if (beganHere.current && isBackdrop(event)) onBackdrop()
+        const isWritten = event.currentTarget.querySelector('[data-written]') !== null
+        if (beganHere.current && isBackdrop(event) && !isWritten) onBackdrop()
       }}
     >
       {children}
@@ -57,7 +62,7 @@ export function DialogBox({
   hidden = false,
   unasked = false,
   closeTitle,
-  ignoresEscape = false,
+  isWritten = false,
   closeDisabled = false,
 }: {
   /** Its first line is the heading. */
@@ -72,8 +77,8 @@ export function DialogBox({
   /** Opened by itself: somebody who types goes on where they were. */
   unasked?: boolean
   closeTitle?: string
-  /** For one that holds what somebody has written at length. */
-  ignoresEscape?: boolean
+  /** Somebody has written in it at length: no stray key or press closes it. */
+  isWritten?: boolean
   /** While the dialog waits for the end of what it has begun. */
   closeDisabled?: boolean
 }) {
@@ -89,11 +94,11 @@ export function DialogBox({
       if (isImeComposing(event) || event.defaultPrevented || event.key !== 'Escape') return
       if (topLayer() !== box.current) return
       event.preventDefault()
-      if (!ignoresEscape && !closeDisabled) dismiss()
+      if (!isWritten && !closeDisabled) dismiss()
     }
     window.addEventListener('keydown', onKeyDown, { capture: true })
     return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
-  }, [dismiss, ignoresEscape, closeDisabled])
+  }, [dismiss, isWritten, closeDisabled])
 
   const { heading, body } = splitPromptText(prompt)
   return (
@@ -103,6 +108,7 @@ export function DialogBox({
       className={`dialog-box${wide ? ' dialog-wide' : ''}`}
       aria-modal="true"
       aria-labelledby={headingId}
+      data-written={isWritten || undefined}
       tabIndex={-1}
       onKeyDown={keepTabInside}
     >

@@ -60,7 +60,7 @@ function OpenLauncher() {
         prompt={`${t('missionControl.newTask')}\n${t('taskLauncher.subtitle', { agent })}`}
         closeTitle={t('taskLauncher.closeAriaLabel')}
         closeDisabled={isBusy}
-        ignoresEscape={hasTask}
+        isWritten={hasTask}
         onCancel={close}
         wide
       >

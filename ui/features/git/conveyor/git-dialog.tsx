@@ -31,7 +31,7 @@ export function GitDialog({
         prompt={heading}
         closeTitle={t('conveyor.dialog.closeAriaLabel')}
         onCancel={onClose}
-        ignoresEscape={isWritten}
+        isWritten={isWritten}
         wide
       >
         <form className="git-dialog" onSubmit={onSubmit}>

@@ -29,7 +29,7 @@ export function LinkedForm({
       closeTitle={t('repoSets.dialog.closeAriaLabel')}
       closeDisabled={isBusy}
       onCancel={onClose}
-      ignoresEscape={isWritten}
+      isWritten={isWritten}
       wide
     >
       <form

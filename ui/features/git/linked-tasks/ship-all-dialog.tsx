@@ -46,7 +46,7 @@ export function ShipAllDialog({
         closeTitle={t('repoSets.dialog.closeAriaLabel')}
         closeDisabled={isBusy}
         onCancel={onClose}
-        ignoresEscape={result === null}
+        isWritten={result === null}
         wide
       >
         <form

@@ -48,6 +48,8 @@ async function* walkFiles(
     if (depth === 0) throw error
     return
   }
+  // Of fifty "package.json" the one at the top is wanted first.
+  entries.sort((a, b) => Number(a.isDirectory()) - Number(b.isDirectory()))
   for (const entry of entries) {
     const { name } = entry
     if (isIgnored(name, depth)) continue

@@ -88,7 +88,8 @@ test('names and contents are found', async () => {
   expect((await service.searchFiles('NEEDLE')).map((hit) => hit.relativePath)).toEqual([
     'src/Needle.ts',
   ])
-  expect(await service.searchFiles('', 2)).toHaveLength(2)
+  const nearest = (await service.searchFiles('', 4)).map((hit) => hit.relativePath).sort()
+  expect(nearest).toEqual(['.env', 'Makefile', 'photo.png', 'zeros.txt'])
   const hits = await service.searchContent('Needle')
   const brief = hits.map(({ name, line, snippet }) => [name, line, snippet])
   expect(brief.sort()).toEqual([

@@ -2,6 +2,7 @@ import type { AgentInstallInfo, CliRunResult } from '../../../shared/types/agent
 import { getVellCli, getVellResolution, type VellCli } from '../find/cli'
 import type { VellResolution } from '../find/executable'
 import { runVellCli } from '../run/one-shot'
+import { awaitVellAgentInstalled } from './shipped-release'
 
 const AGENT_INFO_PROBE_TIMEOUT_MS = 10_000
 const AGENT_INFO_CACHE_TTL_MS = 60_000
@@ -43,6 +44,10 @@ export function createAgentInstallInfoReader({
 }
 
 export const getAgentInstallInfo = createAgentInstallInfoReader({
-  resolve: async () => ({ cli: await getVellCli(), resolution: await getVellResolution() }),
+  resolve: async () => {
+    // At a first start there is none until ours is unpacked.
+    await awaitVellAgentInstalled()
+    return { cli: await getVellCli(), resolution: await getVellResolution() }
+  },
   probeVersion: (cwd) => runVellCli(['--version'], cwd, AGENT_INFO_PROBE_TIMEOUT_MS),
 })

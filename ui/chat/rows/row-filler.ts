@@ -8,6 +8,8 @@ interface WaitingRow {
 
 /** What must be left of an idle moment for one more row. */
 const MIN_IDLE_MS = 20
+/** The browser may see no idle moment on a page where nothing happens. */
+const MAX_WAIT_MS = 1000
 /** Rows this far from the window are drawn before the reader gets there. */
 const NEAR_WINDOW = '100% 0px'
 
@@ -59,15 +61,18 @@ function take(row: WaitingRow | undefined): WaitingRow | undefined {
 function plan(): void {
   if (isPlanned) return
   isPlanned = true
-  requestIdleCallback((idle) => {
-    isPlanned = false
-    // The newest first: that is where most readers are.
-    for (const row of [...waiting.values()].reverse()) {
-      flushSync(() => take(row)?.fill())
-      if (idle.timeRemaining() < MIN_IDLE_MS) break
-    }
-    if (waiting.size > 0) plan()
-  })
+  requestIdleCallback(
+    (idle) => {
+      isPlanned = false
+      // The newest first: that is where most readers are.
+      for (const row of [...waiting.values()].reverse()) {
+        flushSync(() => take(row)?.fill())
+        if (idle.timeRemaining() < MIN_IDLE_MS) break
+      }
+      if (waiting.size > 0) plan()
+    },
+    { timeout: MAX_WAIT_MS },
+  )
 }
 
 /** Whether all of what the conversation shows is there to be searched. */

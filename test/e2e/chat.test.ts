@@ -179,7 +179,8 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
   const { page } = await openChat({ on: { get_messages: [{ reply: { data: { messages } } }] } })
   const answer = (index: number) => page.locator(`[data-scroll-anchor="answer-${index}"]`)
   await page.getByRole('img', { name: 'Rendered SVG' }).last().waitFor()
-  await answer(0).waitFor({ state: 'attached' })
+  // What is off the screen is drawn a little later.
+  await page.locator('.chat-row:empty, .markdown-part:empty').first().waitFor({ state: 'detached' })
 
   const shown = await page.evaluate(
     (count) =>
@@ -221,6 +222,7 @@ test('an answer shows its formulas, and nothing in it runs', async () => {
   await page.getByRole('img', { name: 'Rendered SVG' }).last().click()
   expect(await page.title()).toBe('Vell-Corvane')
   const refused = answer(answers.findIndex(([source]) => source.includes('a'.repeat(201))))
+  await refused.scrollIntoViewIfNeeded()
   await refused.getByRole('button', { name: 'Render SVG' }).click()
   await refused.getByRole('img', { name: 'Rendered SVG' }).waitFor()
 })

@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect, useState } from 'react'
 import { visibleName } from '../../../shared/text/visible-text'
+import { isSameData } from '../../../shared/values'
 import { selectedEditor } from '../../controls/editor-clipboard'
 import type { DiffFile } from './diff-files'
 import { readDiffLines, shownText } from './diff-lines'
@@ -10,8 +11,6 @@ export interface MarkEnd {
   /** 0 is the header of the file, 1 its first line. */
   row: number
 }
-
-const NONE: readonly MarkEnd[] = []
 
 /**
  * Only the lines near the eye are drawn, but a mark may reach much further. A copy takes its text
@@ -24,7 +23,7 @@ export function useMarkedLines(
   expanded: ReadonlySet<string>,
   headerHeight: number,
 ): readonly MarkEnd[] {
-  const [ends, setEnds] = useState(NONE)
+  const [ends, setEnds] = useState<readonly MarkEnd[]>([])
   useLayoutEffect(() => {
     const list = scroller.current!
     const look = () => {
@@ -33,7 +32,7 @@ export function useMarkedLines(
         placeOf(list, anchorNode, anchorOffset),
         placeOf(list, focusNode, focusOffset),
       ].flatMap((place) => (place ? { label: files[place.index]!.label, row: place.row } : []))
-      setEnds(next.length > 0 ? next : NONE)
+      setEnds((ends) => (isSameData(ends, next) ? ends : next))
     }
     const copy = (event: ClipboardEvent) => {
       const selection = window.getSelection()!

@@ -1,5 +1,22 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vitest/config'
+
+/** Where a setting of the user's, an agent around us or a git hook would lead the tests to real work. */
+const USERS = /^(GIT|LC|XDG|npm_config|QOR|VELL_(AGENT|CODING|DESKTOP|TEAMS))_|^LANGUAGE$/i
+
+for (const name of Object.keys(process.env)) if (USERS.test(name)) delete process.env[name]
+const home = mkdtempSync(join(tmpdir(), 'vell-test-home-'))
+process.once('exit', () => rmSync(home, { recursive: true, force: true }))
+Object.assign(process.env, {
+  HOME: home,
+  LANG: 'C.UTF-8',
+  GIT_CONFIG_NOSYSTEM: '1',
+  // No bus, so no keyring of the user's.
+  DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+})
 
 const electron = fileURLToPath(new URL('./shell/electron.ts', import.meta.url))
 

@@ -32,9 +32,10 @@ function fingerprint() {
 
 function installPackages() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint()) return
+  // Only what fetches Electron wants a newer Node, and the application does without.
+  const options = ['--no-audit', '--no-fund', '--loglevel=error', '--engine-strict=false']
   // Packages put in by hand count too: npm's own record is then newer than the lock file's.
-  if (!isComplete() && !run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']))
-    process.exit(1)
+  if (!isComplete() && !run('npm', ['ci', ...options])) process.exit(1)
   writeFileSync(stamp, fingerprint())
 }
 

@@ -17,6 +17,7 @@ const SOURCES = [
 ]
 const FILES = [
   'bin/file-threads.js',
+  'bin/sandbox.js',
   'dev/build.ts',
   'dev/speech-runtime.ts',
   'package.json',

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { statfsSync } from 'node:fs'
 import type { Duplex } from 'node:stream'
+import { canSandbox } from '../bin/sandbox.js'
 import { DevTools } from './devtools'
 import { findChromium, NO_CHROMIUM } from './find-chromium.js'
 import { refuseEarlyConnections } from './profile'
@@ -38,6 +39,8 @@ const QUIET = [
   '--hide-crash-restore-bubble',
   '--password-store=basic',
   '--use-mock-keychain',
+  // Else a bar above the page warns of our own switches.
+  '--test-type',
 ]
 
 function sharedMemoryIsSmall(): boolean {
@@ -111,7 +114,7 @@ export function launchChromium(options: LaunchOptions): Chromium {
     `--class=${options.name}`,
     `--window-size=${options.width},${options.height}`,
     ...(hasDisplay() ? [] : ['--headless=new']),
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(canSandbox(executable) ? [] : ['--no-sandbox']),
     ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []),
     // Untrusted pages could misuse what draws 3D without a graphics card, so only tests ask for it.
     ...(process.env.VELL_SHELL_SOFTWARE_3D ? ['--enable-unsafe-swiftshader'] : []),

@@ -38,7 +38,7 @@ function npm(folder: string, ...args: string[]): void {
   mkdirSync(folder, { recursive: true })
   const registry = process.env.VELL_DESKTOP_NPM_REGISTRY
   const options = ['--prefix', folder, '--no-audit', '--no-fund', '--ignore-scripts']
-  if (registry) options.push('--registry', registry)
+  if (registry) options.push('--registry', registry, '--noproxy', '127.0.0.1')
   // On Windows npm is a .cmd file, which only cmd.exe starts.
   const viaCmd = process.platform === 'win32'
   const command = toSpawnCommand(viaCmd, escapeCmdSpawn(viaCmd, 'npm', [...args, ...options]))

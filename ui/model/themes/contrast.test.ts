@@ -1,14 +1,17 @@
 import { readFileSync } from 'node:fs'
 import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { canSandbox } from '../../../bin/sandbox.js'
 import { BUILTIN_THEMES } from '../../../shared/themes/builtin-themes'
 import { resolveThemeVars } from '../../../shared/themes/theme-vars'
+import { findChromium } from '../../../shell/find-chromium.js'
 
 const styles = readFileSync(new URL('../../base.css', import.meta.url), 'utf8')
 
+const executablePath = findChromium()!
 const browser = await chromium.launch({
-  executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
-  chromiumSandbox: process.getuid?.() !== 0,
+  executablePath,
+  chromiumSandbox: canSandbox(executablePath),
 })
 const page = await browser.newPage()
 beforeAll(() => page.setContent(`<style>${styles.replace(/@import.*/g, '')}</style>`))

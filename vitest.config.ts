@@ -8,6 +8,7 @@ import { defineConfig } from 'vitest/config'
 const USERS = /^(GIT|LC|XDG|npm_config|QOR|VELL_(AGENT|CODING|DESKTOP|TEAMS))_|^LANGUAGE$/i
 
 for (const name of Object.keys(process.env)) if (USERS.test(name)) delete process.env[name]
+process.umask(0o022)
 const home = mkdtempSync(join(tmpdir(), 'vell-test-home-'))
 process.once('exit', () => rmSync(home, { recursive: true, force: true }))
 Object.assign(process.env, {

@@ -3,11 +3,13 @@ import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { createProject, openApp } from './app'
+import { needsNoAgentElsewhere } from './installed-agents'
 
 const openSettings = (page: Page) =>
   page.getByRole('button', { name: 'Settings', exact: true }).first().click()
 
-test('a model of one’s own reaches the composer, and the report holds no key', async () => {
+test('a model of one’s own reaches the composer, and the report holds no key', async (context) => {
+  await needsNoAgentElsewhere(context)
   const { home, folder } = createProject()
   const file = join(home, '.vell/agent/models.json')
   mkdirSync(dirname(file), { recursive: true })

@@ -7,6 +7,7 @@ import { PRACTICE_AGENT } from '../../dev/root'
 import { eventually } from '../eventually'
 import { gone } from '../processes'
 import { createProject, openApp } from './app'
+import { needsNoAgentElsewhere } from './installed-agents'
 
 /** Each agent answers its first prompt, and gets stuck in the second. */
 const SCRIPT: AgentScript = {
@@ -37,7 +38,8 @@ function chatOf(page: Page) {
   }
 }
 
-test('an agent that dies, vanishes or loses its folder costs no word, and comes back', async () => {
+test('an agent that dies, vanishes or loses its folder costs no word, and comes back', async (context) => {
+  await needsNoAgentElsewhere(context)
   const { home, folder } = createProject({}, 'garden')
   const agent = join(home, 'agent.js')
   copyFileSync(join(inject('appDir'), PRACTICE_AGENT), agent)

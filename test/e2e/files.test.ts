@@ -57,7 +57,7 @@ test('files open from a message and the palette, are edited and saved, and no ed
     await keyboard.press('Enter')
   }
 
-  /** Though others come in above it, and more changes below. */
+  /** Though others come in above it, those next to it are written anew, and more changes below. */
   const keepsLineInPlace = async (name: string) => {
     const lines = Array.from({ length: 200 }, (_, n) => `line ${n}\n\n`).join('')
     const shown = page.getByRole('region', { name })
@@ -71,7 +71,10 @@ test('files open from a message and the palette, are edited and saved, and no ed
       expect(await place()).toBeLessThan(600)
     })
     const before = await place()
-    writeFileSync(join(folder, name), `new\n\n${lines.replace('line 100', 'changed')}`)
+    const next = lines
+      .replace('line 100', 'changed')
+      .replaceAll(/line ([78].|9[0-8])\n/g, 'new $1\n')
+    writeFileSync(join(folder, name), `new\n\n${next}`)
     await converse(page, 'One more?')
     await shown.getByText('changed').waitFor()
     await eventually(async () => expect(await place()).toBeCloseTo(before, -1))
@@ -132,6 +135,12 @@ test('files open from a message and the palette, are edited and saved, and no ed
   writeFileSync(file, 'by the agent\nin its next turn\n')
   await converse(page, 'And now?')
   await editor.getByText('in its next turn').waitFor()
+  // Undo takes back what was done here, the last of which was to take back the draft.
+  await editor.click()
+  await keyboard.press('ControlOrMeta+Z')
+  await editor.getByText('draft ').waitFor()
+  await editor.getByText('in its next turn').waitFor()
+  await keyboard.press('ControlOrMeta+Shift+Z')
   await keepsLineInPlace('two/main.ts')
 
   await openByName('guide.md')

@@ -20,7 +20,7 @@ interface Editor {
   view: EditorView
   look: Compartment
   read(): string
-  replaceText(text: string): void
+  replaceText(text: string, canUndo: boolean): void
 }
 
 interface CodeEditorProps {
@@ -40,6 +40,7 @@ export function CodeEditor(props: CodeEditorProps) {
   const latest = useRef(props)
   const container = useRef<HTMLDivElement>(null)
   const editor = useRef<Editor>(null)
+  const lastSaved = useRef(savedValue)
   const isDark = useShownTheme()?.kind !== 'light'
   const { diff, error } = useGitDiff(filePath, savedValue)
   const fontSize = useAppStore((state) => settingOf(state, 'codeEditorFontSize'))
@@ -84,11 +85,11 @@ export function CodeEditor(props: CodeEditorProps) {
       view,
       look,
       read: () => lineBreaks.textOf(view.state),
-      replaceText(text) {
+      replaceText(text, canUndo) {
         // Somebody may have changed those in the file too, and they decide how the text is split.
         lineBreaks = lineBreaksOf(text)
         view.dispatch({ effects: lineSeparator.reconfigure(lineBreaks.extension) })
-        replaceText(view, view.state.toText(lineBreaks.docOf(text)))
+        replaceText(view, view.state.toText(lineBreaks.docOf(text)), canUndo)
       },
     }
     return () => view.destroy()
@@ -103,8 +104,14 @@ export function CodeEditor(props: CodeEditorProps) {
 
   useLayoutEffect(() => {
     const { read, replaceText } = editor.current!
-    if (read() !== value) replaceText(value)
+    const text = read()
+    // A draft that was given up can be brought back. What another program wrote is not ours to undo.
+    if (text !== value) replaceText(value, text !== lastSaved.current)
   }, [value])
+
+  useLayoutEffect(() => {
+    lastSaved.current = savedValue
+  }, [savedValue])
 
   // While the text is edited its markers only move along: the diff is of the saved one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new editor needs its markers too

@@ -4,6 +4,7 @@ import { createDebouncedBuffer } from './debounced-buffer'
 import { type GitGutterMarker, gitLineMarkers, setGitLineMarkers } from './git-gutter'
 import { type GitLineMarker, parseGitLineMarkers } from './git-line-markers'
 import { lineBreaksOf } from './line-breaks'
+import { textChanges } from './text-changes'
 
 test('only the last text is committed, once nothing newer came', () => {
   vi.useFakeTimers()
@@ -52,6 +53,30 @@ test('what is pasted takes the line breaks of the file', () => {
   const state = EditorState.create({ doc: 'a\r\n', extensions: extension })
   const pasted = state.update({ changes: { from: 0, insert: state.toText('1\n2\r\n') } })
   expect(textOf(pasted.state)).toBe('1\r\n2\r\na\r\n')
+})
+
+const log = Array.from({ length: 100_000 }, (_, n) => `${n} was done`).join('\n')
+
+// The caret is drawn as a bar.
+test.each([
+  ['a line before it', 'a\n|b', 'a\nnew\n|b'],
+  ['a line after it', 'a|\nb', 'a|\nnew\nb'],
+  ['lines around an empty one', 'f(1)\n}\n|\ng(1)\n}', 'f(2)\n}\n|\ng(2)\n}'],
+  ['lines that changed places', 'z\na\nb\n|c', 'a\nb\n|c\nz'],
+  ['words around it in the only line', 'let a=1,b|=2,c=3', 'let a=10,b|=2,c=30'],
+  ['half of a character', 'a 😀|', 'a 😁|'],
+  ['everything', '|a b', ''],
+  [
+    'both ends of a long text',
+    log.replace('500 ', '500 |'),
+    `new\n${log.replace('500 ', '500 |')}!`,
+  ],
+])('the caret stays in its place when another program changes %s', (_, before, after) => {
+  const [old, text] = [before.replace('|', ''), after.replace('|', '')]
+  const state = EditorState.create({ doc: old, selection: { anchor: before.indexOf('|') } })
+  const next = state.update({ changes: textChanges(old, text) }).state
+  expect(next.doc.toString()).toBe(text)
+  expect(next.selection.main.head).toBe(Math.max(0, after.indexOf('|')))
 })
 
 const places = (markers: GitLineMarker[]) => markers.map(({ line, kind }) => `${line} ${kind}`)

@@ -48,6 +48,21 @@ test('the page reads, writes and takes back changes of the active workspace', as
   expect((await request('file:tree', 1)).children).toHaveLength(1)
 })
 
+test('while somebody types only the last search goes on, and others beside it', async () => {
+  const folder = repo('typed', { 'leaf.txt': 'leaf\n' })
+  const { id } = await manager.createWorkspace('typed', folder)
+  manager.setActiveWorkspace(id)
+  for (const channel of ['file:search', 'file:search-content'] as const) {
+    const found = await Promise.all([
+      request(channel, 'le', 'one field'),
+      request(channel, 'lea', 'another'),
+      request(channel, 'lea'),
+      request(channel, 'leaf', 'one field'),
+    ])
+    expect(found.map((results) => results.length)).toEqual([0, 1, 1, 1])
+  }
+})
+
 test('attachments are images or strict text, from the workspace or picked by the user', async () => {
   const folder = repo('attach', {})
   write(folder, {

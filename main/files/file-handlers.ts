@@ -1,6 +1,7 @@
 import { isBusy } from '../../shared/agent/activity'
 import { t } from '../../shared/i18n'
 import { pathsEqual } from '../../shared/paths'
+import type { FileSearchResult } from '../../shared/types/files'
 import { isRecord } from '../../shared/values'
 import { check, isString, isStringArray } from '../base/arguments'
 import { handle } from '../base/handle'
@@ -32,16 +33,33 @@ export function registerFileHandlers({
       ? requireService(workspaceManager.getFileService(workspaceId))
       : workspaceManager.getActiveFileService()
 
+  const searches = new Map<string, AbortController>()
+  /** What was typed in a field before would hold up the search for what is there now. */
+  async function searchFrom(
+    fieldId: unknown,
+    search: (signal?: AbortSignal) => Promise<FileSearchResult[]>,
+  ): Promise<FileSearchResult[]> {
+    if (!isString(fieldId)) return search()
+    searches.get(fieldId)?.abort()
+    const latest = new AbortController()
+    searches.set(fieldId, latest)
+    try {
+      return await search(latest.signal)
+    } finally {
+      if (searches.get(fieldId) === latest) searches.delete(fieldId)
+    }
+  }
+
   handle('file:tree', (maxDepth) =>
     active().getFileTree(typeof maxDepth === 'number' ? maxDepth : undefined),
   )
-  handle('file:search', (query) => {
+  handle('file:search', (query, fieldId) => {
     check(isString(query), 'query must be a string')
-    return active().searchFiles(query)
+    return searchFrom(fieldId, (signal) => active().searchFiles(query, undefined, signal))
   })
-  handle('file:search-content', (query) => {
+  handle('file:search-content', (query, fieldId) => {
     check(isString(query), 'query must be a string')
-    return active().searchContent(query)
+    return searchFrom(fieldId, (signal) => active().searchContent(query, undefined, signal))
   })
   handle('file:read', (filePath) => {
     check(isString(filePath), 'filePath must be a string')

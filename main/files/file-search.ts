@@ -38,6 +38,7 @@ type FoundFile = Pick<FileSearchResult, 'path' | 'relativePath' | 'name'>
 async function* walkFiles(
   folder: string,
   isIgnored: IgnoreRule,
+  signal?: AbortSignal,
   relativeFolder = '',
   depth = 0,
 ): AsyncGenerator<FoundFile> {
@@ -51,24 +52,27 @@ async function* walkFiles(
   // Of fifty "package.json" the one at the top is wanted first.
   entries.sort((a, b) => Number(a.isDirectory()) - Number(b.isDirectory()))
   for (const entry of entries) {
+    if (signal?.aborted) return
     const { name } = entry
     if (isIgnored(name, depth)) continue
     const path = join(folder, name)
     const relativePath = relativeFolder ? `${relativeFolder}/${name}` : name
-    if (entry.isDirectory()) yield* walkFiles(path, isIgnored, relativePath, depth + 1)
+    if (entry.isDirectory()) yield* walkFiles(path, isIgnored, signal, relativePath, depth + 1)
     else if (entry.isFile()) yield { path, relativePath, name }
   }
 }
 
+/** Ends with what it has once the signal tells that nobody waits for it. */
 export async function searchFiles(
   root: string,
   query: string,
   maxResults: number,
   isIgnored: IgnoreRule,
+  signal?: AbortSignal,
 ): Promise<FileSearchResult[]> {
   const wanted = foldText(query)
   const results: FileSearchResult[] = []
-  for await (const file of walkFiles(root, isIgnored)) {
+  for await (const file of walkFiles(root, isIgnored, signal)) {
     if (results.length >= maxResults) break
     if (foldText(file.name).includes(wanted)) results.push({ ...file, matchType: 'filename' })
   }
@@ -79,14 +83,14 @@ const isTextFile = (name: string) =>
   name.startsWith('.') || TEXT_NAMES.has(name) || TEXT_EXTENSIONS.has(extname(name).toLowerCase())
 
 /** Reads on only until the first matching line, in pieces, so that no large file holds up the rest. */
-async function findLine(path: string, wanted: string) {
+async function findLine(path: string, wanted: string, signal?: AbortSignal) {
   const file = await openFile(path, 'r')
   const buffer = spareBuffers.pop() ?? Buffer.allocUnsafe(READ_BYTES)
   try {
     const decoder = new TextDecoder()
     let lineNumber = 1
     let rest = ''
-    for (;;) {
+    while (!signal?.aborted) {
       const { bytesRead } = await readInto(file, buffer, 0, READ_BYTES, null)
       const isEnd = bytesRead < READ_BYTES
       // No text, whatever its name says.
@@ -111,31 +115,33 @@ async function findLine(path: string, wanted: string) {
       if (isEnd) return null
       lineNumber += lines.length
     }
+    return null
   } finally {
     spareBuffers.push(buffer)
     await closeFile(file)
   }
 }
 
-/** The first matching line of each text file. */
+/** The first matching line of each text file. Ends early as `searchFiles` does. */
 export async function searchContent(
   root: string,
   query: string,
   maxResults: number,
   isIgnored: IgnoreRule,
+  signal?: AbortSignal,
 ): Promise<FileSearchResult[]> {
   const wanted = foldText(query)
   const results: FileSearchResult[] = []
   const searchBatch = async (files: FoundFile[]) => {
     const found = await mapWithConcurrency(files, FILES_AT_ONCE, ({ path }) =>
-      findLine(path, wanted).catch(() => null),
+      findLine(path, wanted, signal).catch(() => null),
     )
     for (const [index, match] of found.entries()) {
       if (match) results.push({ ...files[index]!, matchType: 'content', ...match })
     }
   }
   let batch: FoundFile[] = []
-  for await (const file of walkFiles(root, isIgnored)) {
+  for await (const file of walkFiles(root, isIgnored, signal)) {
     if (!isTextFile(file.name)) continue
     batch.push(file)
     if (batch.length < FILES_PER_BATCH) continue

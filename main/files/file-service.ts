@@ -96,17 +96,22 @@ export class FileService {
     return buildTree(this.workspacePath, maxDepth, this.isIgnored)
   }
 
-  async searchFiles(query: string, maxResults = NAME_SEARCH_LIMIT): Promise<FileSearchResult[]> {
+  async searchFiles(
+    query: string,
+    maxResults = NAME_SEARCH_LIMIT,
+    signal?: AbortSignal,
+  ): Promise<FileSearchResult[]> {
     await expectAnswer(this.workspacePath)
-    return searchFiles(this.workspacePath, query, maxResults, this.isIgnored)
+    return searchFiles(this.workspacePath, query, maxResults, this.isIgnored, signal)
   }
 
   async searchContent(
     query: string,
     maxResults = CONTENT_SEARCH_LIMIT,
+    signal?: AbortSignal,
   ): Promise<FileSearchResult[]> {
     await expectAnswer(this.workspacePath)
-    return searchContent(this.workspacePath, query, maxResults, this.isIgnored)
+    return searchContent(this.workspacePath, query, maxResults, this.isIgnored, signal)
   }
 
   async resolveInsideWorkspace(filePath: string, action: FileAction): Promise<string> {

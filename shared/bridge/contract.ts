@@ -330,8 +330,9 @@ export interface BridgeRequests {
   'notes:remove': (id: string) => void
 
   'file:tree': (maxDepth?: number) => FileTreeNode
-  'file:search': (query: string) => FileSearchResult[]
-  'file:search-content': (query: string) => FileSearchResult[]
+  /** A field that searches while somebody types gives its id: each search ends the field's last. */
+  'file:search': (query: string, fieldId?: string) => FileSearchResult[]
+  'file:search-content': (query: string, fieldId?: string) => FileSearchResult[]
   'file:read': (path: string) => string
   'file:read-attachment': (path: string) => AttachmentContent
   'file:write': (path: string, content: string) => { ok: true }

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useId, useMemo, useState } from 'react'
 import type { FileSearchResult } from '../../../../shared/types/files'
 import { rankFileResults } from '../search-results'
 
@@ -12,6 +12,7 @@ export function useFilesNamed(
   query: string,
   { delayMs, most }: { delayMs: number; most: number },
 ): FileSearchResult[] {
+  const fieldId = useId()
   const [found, setFound] = useState(NO_FILES)
 
   useEffect(() => {
@@ -21,14 +22,14 @@ export function useFilesNamed(
     }
     let isLatest = true
     const waiting = setTimeout(async () => {
-      const answer = await window.vellDesktop.files.search(query).catch(() => NO_FILES)
+      const answer = await window.vellDesktop.files.search(query, fieldId).catch(() => NO_FILES)
       if (isLatest) setFound(answer)
     }, delayMs)
     return () => {
       isLatest = false
       clearTimeout(waiting)
     }
-  }, [query, delayMs])
+  }, [query, delayMs, fieldId])
 
   return useMemo(() => rankFileResults(found, query).slice(0, most), [found, query, most])
 }

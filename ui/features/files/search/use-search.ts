@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useId, useState } from 'react'
 import type { FileSearchResult } from '../../../../shared/types/files'
 import { formatIpcError } from '../../../failures'
 import { useAppStore } from '../../../store'
@@ -14,6 +14,7 @@ const NOTHING = {
 /** What the latest query finds in the workspace; the answers to earlier ones are left aside. */
 export function useSearch(query: string, contentMode: boolean) {
   const workspaceKey = useAppStore(selectWorkspaceKey)
+  const fieldId = useId()
   const [state, setState] = useState(NOTHING)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace has other files
@@ -29,8 +30,8 @@ export function useSearch(query: string, contentMode: boolean) {
     const waiting = setTimeout(() => {
       const { files } = window.vellDesktop
       show({ isLoading: true })
-      const search = contentMode ? files.searchContent(query) : files.search(query)
-      search.then(
+      const search = contentMode ? files.searchContent : files.search
+      search(query, fieldId).then(
         (results) => show({ results }),
         (error: unknown) => show({ error: formatIpcError(error) }),
       )
@@ -39,7 +40,7 @@ export function useSearch(query: string, contentMode: boolean) {
       isLatest = false
       clearTimeout(waiting)
     }
-  }, [query, contentMode, workspaceKey])
+  }, [query, contentMode, workspaceKey, fieldId])
 
   return state
 }

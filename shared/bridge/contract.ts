@@ -330,7 +330,7 @@ export interface BridgeRequests {
   'notes:remove': (id: string) => void
 
   'file:tree': (maxDepth?: number) => FileTreeNode
-  /** A field that searches while somebody types gives its id: each search ends the field's last. */
+  /** A field that searches while somebody types gives its id: each search ends the one before. */
   'file:search': (query: string, fieldId?: string) => FileSearchResult[]
   'file:search-content': (query: string, fieldId?: string) => FileSearchResult[]
   'file:read': (path: string) => string

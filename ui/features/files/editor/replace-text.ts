@@ -9,6 +9,7 @@ export function replaceText(view: EditorView, text: Text, canUndo: boolean): voi
   view.dispatch({
     changes,
     effects: view.scrollSnapshot().map(changes),
+    // A step of its own: joined to the words typed just before, the two would cancel out.
     annotations: [Transaction.addToHistory.of(canUndo), isolateHistory.of('full')],
   })
 }

@@ -157,17 +157,17 @@ const HANDLERS = new Map<string, Handler>(
 
     agent_end: (set, get) => {
       completeTurn(set, get)
-      set({ isStreaming: false })
       closeEntry(set, (entry) => entry.kind === 'agent-run', true)
       void get().refreshSessionStats()
       refreshSessionThenList(get)
       addEntry(get, { type: 'system', title: t('timeline.agentFinished'), status: 'success' })
-      if (get().reattachedMidTurn) {
-        set({ reattachedMidTurn: false })
-        void enqueueAttachBackfill(set, get)
-      }
       // The end of a stopped turn may come only after the next prompt was sent.
-      if (!latestPromptAwaitsRun()) settleSendQueue(set, get, chatMemory().hasTurnFailed)
+      if (latestPromptAwaitsRun()) return
+      const { reattachedMidTurn } = get()
+      set({ isStreaming: false, reattachedMidTurn: false })
+      // What waits goes out once the history is there.
+      if (reattachedMidTurn) void enqueueAttachBackfill(set, get)
+      else settleSendQueue(set, get, chatMemory().hasTurnFailed)
     },
 
     tool_execution_start: (set, get, event) => {

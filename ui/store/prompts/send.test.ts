@@ -489,6 +489,7 @@ describe('the send queue', () => {
     // The stopped turn may end as late as this.
     emit(END)
     expect(sent()).toEqual(['one', 'typed'])
+    expect(get().isStreaming).toBe(true)
     emit({ type: 'agent_start' }, END)
     await settle()
     expect(sent()).toEqual(['one', 'typed', 'two'])

@@ -1,4 +1,4 @@
-import { isWorking } from '../../../shared/agent/activity'
+import { isBusy, isWorking } from '../../../shared/agent/activity'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { t } from '../../i18n'
 import { addFailure } from '../chat/messages'
@@ -88,7 +88,7 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
       }
     } else if (isWorking(runtime) && !isStreaming && (!sessionLoading || wasShown)) {
       set({ isStreaming: true, reattachedMidTurn: true })
-    } else if (!isWorking(runtime) && reattachedMidTurn) {
+    } else if (!isBusy(runtime) && reattachedMidTurn) {
       set({ isStreaming: false, reattachedMidTurn: false })
       void enqueueAttachBackfill(set, get)
     } else if (hasNewRefusal) {

@@ -103,3 +103,36 @@ test('whoever comes back at any moment of a turn sees each part of it once, in i
     if (answered <= read) await comeBack(store, turn, [back, answered, read])
   }
 })
+
+test('of what waits for a turn that the chat has joined, one prompt goes out at its end', async () => {
+  const { get, bridge, emit, settle } = await openStore()
+  const record = async (changes: object) => {
+    get().handleSessionRuntime(runtime('a', changes))
+    await settle()
+  }
+  await record({ activity: 'working' })
+  for (const text of ['one', 'two']) get().queuePrompt('w1', text, [])
+  emit({ type: 'agent_end' })
+  await record({ activity: 'completed' })
+  await record({ activity: 'completed', owesAnswer: true })
+  expect(bridge.callsTo('vell:prompt')).toEqual([['one', undefined]])
+  expect(get().isStreaming).toBe(true)
+})
+
+test('whoever comes back before a prompt has begun its turn sends nothing into it', async () => {
+  const { get, set, bridge, settle } = await openStore({
+    'session:switch': (path) =>
+      path === sessionFile('a') ? runtime('a', { owesAnswer: true }) : runtime('b'),
+  })
+  set({ isStreaming: true })
+  get().queuePrompt('w1', 'next', [])
+  await get().switchSession(sessionFile('b'))
+  await get().switchSession(sessionFile('a'))
+  while (get().sessionLoading) await settle()
+  expect(bridge.callsTo('vell:prompt')).toEqual([])
+  // A command has answered it.
+  get().handleSessionRuntime(runtime('a'))
+  await settle()
+  while (get().sessionLoading) await settle()
+  expect(bridge.callsTo('vell:prompt')).toEqual([['next', undefined]])
+})

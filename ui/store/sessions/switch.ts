@@ -1,4 +1,4 @@
-import { isWorking } from '../../../shared/agent/activity'
+import { isBusy } from '../../../shared/agent/activity'
 import { formatIpcError, inBackground, refusalOf } from '../../failures'
 import { t } from '../../i18n'
 import { addFailure } from '../chat/messages'
@@ -118,7 +118,7 @@ async function showSession(
       ...agentOfRuntime(runtime),
     })
     void get().reloadActiveSession({ refreshList: false })
-    if (isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
+    if (isBusy(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
     scheduleSessionListRefresh(get)
   } catch (error) {
     if (isWanted()) fail(t('store.messages.switchSessionError', { detail: formatIpcError(error) }))

@@ -1,4 +1,4 @@
-import { isWorking } from '../../../shared/agent/activity'
+import { isBusy, isWorking } from '../../../shared/agent/activity'
 import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { formatIpcError, inBackground } from '../../failures'
 import { t } from '../../i18n'
@@ -91,7 +91,7 @@ function liveRuntime({ sessionRuntimes }: AppStore, workspaceId: string) {
 function joinLiveSession(set: SetStore, get: GetStore, runtime: SessionRuntimeInfo): void {
   set(agentOfNewRuntime(runtime))
   void get().reloadActiveSession({ refreshList: false })
-  if (isWorking(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
+  if (isBusy(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
   // Main may have started this agent by itself, before the user was here.
   void get().maybeWarnWorkspacePermissionRules()
 }

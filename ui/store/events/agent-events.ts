@@ -31,6 +31,7 @@ import { endTurnWithoutAgent } from '../prompts/deliver'
 import { noteWaitingSteers } from '../prompts/left-steers'
 import { consumeLocalEcho, renewLocalEchoes } from '../prompts/local-echoes'
 import { resumeSendQueue, settleSendQueue } from '../prompts/queued'
+import { stopUnderWay } from '../prompts/stops'
 import { enqueueAttachBackfill } from '../sessions/history'
 import { chatMemory } from '../shown/chat-memory'
 import { isActiveSessionListed, scheduleSessionListRefresh } from '../shown/list'
@@ -265,8 +266,8 @@ const HANDLERS = new Map<string, Handler>(
         chatMemory().hasTurnFailed = false
         resumeSendQueue(set, get)
       } else {
-        // Between two attempts no run is left to end the turn.
-        if (get().isStreaming) settleSendQueue(set, get, true)
+        // Between two attempts no run is left to end the turn. If the user stops it, nothing failed.
+        if (get().isStreaming) settleSendQueue(set, get, !stopUnderWay(get()))
         set({ isStreaming: false })
         void get().refreshSessionStats()
       }

@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest'
 import { eventually } from '../../../test/eventually'
-import { held, openStore, RUNNING, reply, runtime, sessionFile, WORKSPACE } from '../testing'
+import {
+  held,
+  openStore,
+  RUNNING,
+  refusal,
+  reply,
+  runtime,
+  sessionFile,
+  WORKSPACE,
+} from '../testing'
 
 const START = { type: 'agent_start' }
 const END = { type: 'agent_end' }
@@ -130,19 +139,61 @@ test('a stop pauses what waits in its session, whatever is asked in another', as
   expect(get().sendQueues).toMatchObject({ w1: [{ text: 'ship' }] })
 })
 
-test('what is written while a turn is being stopped goes out at its end, also if it was steered', async () => {
+test.each([
+  ['an answer', END],
+  ['a retry', { type: 'auto_retry_end', success: false }],
+])('what is sent while %s is being stopped begins the next turn', async (_what, end) => {
   const [late, answer] = held(reply({}))
-  const { get, set, bridge, emit } = await openStore({ 'vell:abort': late })
+  const { get, set, bridge, emit, settle } = await openStore({ 'vell:abort': late })
   set({ isStreaming: true })
   get().queuePrompt('w1', 'ship', [])
-  const stopped = get().abort()
-  await get().sendPrompt('a steer')
-  get().queuePrompt('w1', 'rather look', [])
-  emit(END)
+  void get().abort()
+  await get().sendPrompt('rather look')
+  get().queuePrompt('w1', 'then mend', [])
+  emit(end)
   answer()
-  await stopped
+  await settle()
+  expect(bridge.callsTo('vell:steer')).toEqual([])
   expect(bridge.callsTo('vell:prompt')).toEqual([['rather look', undefined]])
-  expect(get()).toMatchObject({ isStreaming: true, sendQueues: { w1: [{ text: 'ship' }] } })
+  expect(get()).toMatchObject({
+    isStreaming: true,
+    sendQueues: { w1: [{ text: 'ship' }, { text: 'then mend' }] },
+  })
+})
+
+test.each([
+  ['begins a turn when that has succeeded', reply({}), 'vell:prompt'],
+  ['steers the turn when that has failed', refusal('busy'), 'vell:steer'],
+] as const)('what is to go out now waits for a stop, and %s', async (_then, outcome, command) => {
+  const [late, answer] = held(outcome)
+  const { get, set, bridge, settle } = await openStore({ 'vell:abort': late })
+  set({ isStreaming: true })
+  get().queuePrompt('w1', 'look', [])
+  void get().abort()
+  void get().sendQueuedPromptNow('w1', get().sendQueues.w1![0]!.id)
+  await settle()
+  expect(get().sendQueues).toMatchObject({ w1: [{ text: 'look' }] })
+  answer()
+  await settle()
+  expect(bridge.callsTo(command)).toEqual([['look', undefined]])
+  expect(get().sendQueues).toEqual({})
+})
+
+test('a stop concerns only its own session, also after a look at another', async () => {
+  const [late] = held(reply({}))
+  const { get, set, bridge } = await openStore({
+    'vell:abort': late,
+    'session:switch': (path) =>
+      runtime(path === sessionFile('a') ? 'a' : 'b', { activity: 'working' }),
+  })
+  set({ isStreaming: true })
+  void get().abort()
+  await get().switchSession(sessionFile('b'))
+  await get().sendPrompt('for b')
+  await get().switchSession(sessionFile('a'))
+  await get().sendPrompt('for a')
+  expect(bridge.callsTo('vell:steer')).toEqual([['for b', undefined]])
+  expect(get().sendQueues).toMatchObject({ w1: [{ text: 'for a' }] })
 })
 
 test('a turn that ends while another session is being opened leaves what waits for the return', async () => {

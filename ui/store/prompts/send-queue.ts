@@ -21,18 +21,24 @@ import {
   withoutQueued,
   withQueued,
 } from './queued'
+import { stopUnderWay } from './stops'
 
 export interface SendQueueSlice {
   /** Prompts that wait for the running turn to end, oldest first. */
   sendQueues: SendQueues
-  queuePrompt: (workspaceId: string, text: string, attachments: ComposerAttachment[]) => void
+  queuePrompt: (
+    workspaceId: string,
+    text: string,
+    attachments: ComposerAttachment[],
+    promptId?: string,
+  ) => void
   removeQueuedPrompt: (workspaceId: string, promptId: string) => void
   sendQueuedPromptNow: (workspaceId: string, promptId: string) => Promise<void>
 }
 
 export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
   sendQueues: {},
-  queuePrompt: (workspaceId, text, attachments) => {
+  queuePrompt: (workspaceId, text, attachments, promptId = generateId()) => {
     const state = get()
     const isHere = workspaceId === shownWorkspaceId(state)
     const requested = isHere ? requestedSession() : null
@@ -42,7 +48,7 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
       return
     }
     const prompt = {
-      id: generateId(),
+      id: promptId,
       text,
       attachments,
       session:
@@ -55,6 +61,12 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
   removeQueuedPrompt: (workspaceId, promptId) =>
     set(({ sendQueues }) => ({ sendQueues: withoutQueued(sendQueues, workspaceId, promptId) })),
   sendQueuedPromptNow: async (workspaceId, promptId) => {
+    const stop = stopUnderWay(get())
+    if (stop) {
+      await stop
+      await get().sendQueuedPromptNow(workspaceId, promptId)
+      return
+    }
     if (workspaceId !== shownWorkspaceId(get()) || !canPromptGoOut()) return
     const queue = get().sendQueues[workspaceId] ?? []
     const place = queue.findIndex(({ id }) => id === promptId)

@@ -210,6 +210,18 @@ test('quick changes of the settings are all saved, and a failed save is told', a
   })
 
   const timeout = page.getByLabel('Per-member timeout')
+  /** Comes after the answers to all earlier saves. */
+  const answered = () => page.evaluate(() => window.vellDesktop.settings.getAll())
+  const before = await timeout.inputValue()
+  app.process.kill('SIGSTOP')
+  await timeout.fill('200')
+  await timeout.press('Enter')
+  // Second thoughts while the save is under way.
+  await timeout.fill(before)
+  app.process.kill('SIGCONT')
+  await eventually(() => expect(stored().timeoutSeconds).toBe(200))
+  await answered()
+  expect(await timeout.inputValue()).toBe(before)
   for (const [typed, saved] of [
     ['45.6', 46],
     ['', 10],
@@ -220,6 +232,8 @@ test('quick changes of the settings are all saved, and a failed save is told', a
     expect(await timeout.inputValue()).toBe(String(saved))
   }
 
+  // A save reads the file again at its end, and without one the council is off.
+  await answered()
   rmSync(file)
   mkdirSync(file)
   const mode = page.getByLabel('Consensus mode')

@@ -32,6 +32,7 @@ export function CouncilSettings() {
   async function save(row: keyof CouncilConfig, change: CouncilChange) {
     const error = await saveCouncil(change)
     setErrors((shown) => ({ ...shown, [row]: error }))
+    return error === null
   }
 
   async function setEnabled(enabled: boolean) {
@@ -128,9 +129,25 @@ function MemberChoices({
   )
 }
 
-function TimeoutField({ saved, onLeave }: { saved: number; onLeave: (seconds: number) => void }) {
-  const [text, setText] = useState(String(saved))
-  useEffect(() => setText(String(saved)), [saved])
+function TimeoutField({
+  saved,
+  onLeave,
+}: {
+  saved: number
+  /** Answers whether it is saved. */
+  onLeave: (seconds: number) => Promise<boolean>
+}) {
+  // Null once it is saved. A late answer to an earlier change replaces nothing that was typed since.
+  const [typed, setTyped] = useState<{ text: string } | null>(null)
+  const text = typed?.text ?? String(saved)
+
+  async function leave() {
+    const seconds = clampTimeoutSeconds(Number(text))
+    const left = { text: String(seconds) }
+    setTyped(left)
+    if (await onLeave(seconds)) setTyped((now) => (now === left ? null : now))
+  }
+
   return (
     <input
       type="number"
@@ -138,15 +155,11 @@ function TimeoutField({ saved, onLeave }: { saved: number; onLeave: (seconds: nu
       {...TIMEOUT_BOUNDS}
       value={text}
       aria-labelledby={useRowLabel()}
-      onChange={({ target }) => setText(target.value)}
+      onChange={({ target }) => setTyped({ text: target.value })}
       onKeyDown={({ key, nativeEvent, currentTarget }) => {
         if (key === 'Enter' && !isImeComposing(nativeEvent)) currentTarget.blur()
       }}
-      onBlur={() => {
-        const seconds = clampTimeoutSeconds(Number(text))
-        setText(String(seconds))
-        onLeave(seconds)
-      }}
+      onBlur={leave}
     />
   )
 }

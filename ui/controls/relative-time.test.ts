@@ -4,7 +4,7 @@ import { formatRelativeTime } from './relative-time'
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
-const NOW = Date.UTC(2024, 2, 1, 12)
+const NOW = new Date(2024, 2, 1, 12).getTime()
 
 test.each([
   [-HOUR, 'just now'],

@@ -9,7 +9,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ActivityStatsStore } from './activity-stats'
 
 const root = mkdtempSync(join(tmpdir(), 'activity-'))
@@ -128,8 +128,9 @@ test('a deleted session keeps its numbers for 400 days, through restarts', async
   rmSync(path)
   store = open()
   expect((await store.computeStats(NOW)).ranges['7'].messages).toBe(2)
+  onTestFinished(() => void vi.useRealTimers())
   const sessions = async (now: string) => {
-    await store.refresh(new Date(now))
+    vi.setSystemTime(now)
     await store.flush()
     return Object.keys(JSON.parse(readFileSync(join(dir, 'stats.json'), 'utf8')).sessions)
   }

@@ -110,7 +110,7 @@ test('Ctrl+C in a terminal leaves the application time for its quit', async () =
     `const quit = () => setTimeout(() => (console.log('ended in order'), process.exit()), 500)
     process.once('SIGINT', () => (console.log('asked'), quit())).once('SIGTERM', quit)
     setInterval(() => {}, 1000)
-    console.log(process.pid)`,
+    process.stdout.write(String(process.pid))`,
   )
   const { child, texts, ended } = launch()
   await expect.poll(() => texts.out).not.toBe('')

@@ -20,7 +20,7 @@ test('a time limit ends the child and what it started', async () => {
   let pid = 0
   const result = await node(
     `const c = require("child_process").spawn(process.execPath, ["-e", "setInterval(()=>{},1e3)"]);
-     console.log(c.pid); setInterval(()=>{},1e3)`,
+     process.stdout.write(String(c.pid)); setInterval(()=>{},1e3)`,
     { timeoutMs: 3000, onOutput: (text: string) => (pid = Number(text)) },
   )
   expect(result.timedOut).toBe(true)

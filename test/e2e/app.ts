@@ -57,7 +57,12 @@ export async function openApp(options: AppOptions = {}): Promise<App> {
     ...launched,
     processes: () => processesOf(dataDir),
     async answer(button) {
-      await shellDialog(launched).getByRole('button', { name: button, exact: true }).click()
+      const { page } = launched
+      const click = shellDialog(launched).getByRole('button', { name: button, exact: true }).click()
+      await click.catch((error) => {
+        // An answer that ends the application may do so before the click is reported.
+        if (!page.isClosed()) throw error
+      })
     },
     async choosePath(path) {
       const dialog = shellDialog(launched)

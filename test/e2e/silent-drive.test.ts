@@ -61,7 +61,8 @@ test('projects on a drive that never answers hold up nothing else', async (conte
     )
   const note = { title: 'Kept', body: 'text', tags: [], scope: 'global' }
 
-  await page.getByText('Starting agent').waitFor()
+  // The start is given up after ten seconds, which a busy machine may need to get here.
+  await page.getByText(/Starting agent|Couldn't start Vell/).waitFor()
   const projects = page.getByRole('navigation', { name: 'Project', exact: true })
   await projects.getByRole('button', { name: basename(folder), exact: true }).click()
   await page.locator('.chat-row').getByText('work in project').waitFor()

@@ -67,6 +67,20 @@ async function readUpTo(page: Page, text: string): Promise<number> {
   return placeOf(page, text)
 }
 
+/** More comes above and below what is in sight, between the box's own scroll and the event of it. */
+async function growAroundView(box: Element): Promise<void> {
+  const frame = () => new Promise(requestAnimationFrame)
+  const [above, below] = [document.createElement('div'), document.createElement('div')]
+  box.querySelector('.markdown')!.prepend(above)
+  box.querySelector('.markdown')!.append(below)
+  await frame()
+  below.style.height = '100px'
+  await new Promise((resolve) => setTimeout(resolve))
+  above.style.height = '100px'
+  below.style.height = '300px'
+  for (let frames = 0; frames < 3; frames++) await frame()
+}
+
 const DISPLAY = 'display'
 const INLINE = 'inline'
 
@@ -438,6 +452,53 @@ test('the end is in sight again by its button, from the home screen and with a n
   await readUpTo(page, 'Old 12')
   await say('And again')
   await shows(page.getByText('And again', { exact: true }).last())
+})
+
+test('what is followed rests under the pointer, and follows on when nothing is marked', async () => {
+  const parts = ['First', 'Second', 'Third', 'Fourth', 'Fifth']
+  const { page, home, say } = await openChat((folder) => {
+    const write = (name: string, index: number) => {
+      const text = `\n\n${paragraphs(name).join('\n\n')}`
+      return [{ wait: { file: join(folder, name) } }, index < 2 ? { think: text } : { say: text }]
+    }
+    return { on: { prompt: [[{ run: [...parts.flatMap(write), { wait: 'forever' }] }]] } }
+  })
+  const { mouse } = page
+  const write = async (name: string) => {
+    writeFileSync(join(home, name), '')
+    await page.getByText(new RegExp(`^${name} 39\\.`)).waitFor()
+  }
+  const press = async (text: string) => {
+    const y = await placeOf(page, text)
+    const { x } = (await page.getByText(new RegExp(`^${text}\\. `)).boundingBox())!
+    await mouse.move(x + 2, y + 8)
+    await mouse.down()
+    return { x, y }
+  }
+
+  await say('Write')
+  await write('First')
+  const thinking = page.locator('.chat-live .chat-thinking-text')
+  const isAtEnd = () =>
+    thinking.evaluate((box) => box.scrollHeight - box.scrollTop - box.clientHeight < 2)
+  await press('First 39')
+  await write('Second')
+  expect(await isAtEnd()).toBe(false)
+  await mouse.up()
+  await eventually(async () => expect(await isAtEnd()).toBe(true))
+  await thinking.evaluate(growAroundView)
+  expect(await isAtEnd()).toBe(true)
+
+  await write('Third')
+  const { x, y } = await press('Third 39')
+  await write('Fourth')
+  await mouse.move(x + 60, y + 8)
+  await mouse.up()
+  await write('Fifth')
+  expect(await placeOf(page, 'Third 39')).toBe(y)
+  expect(await page.evaluate(() => String(getSelection()))).toMatch(/^Third 39.{0,9}$/)
+  await mouse.click(x + 60, y + 8)
+  await eventually(async () => expect(await placeOf(page, 'Fifth 39')).toBeLessThan(800))
 })
 
 test('who leaves in mid-answer finds the place again after its end, in text and in tool calls', async () => {

@@ -11,13 +11,15 @@ import { MarkdownRenderer } from '../markdown/markdown-renderer'
 import { mayBeNextStepsCall } from '../model/next-steps'
 import { type ToolCallStatus, toolCallLabel, toolLabel } from '../model/tool-vocabulary'
 import { LIVE_ANCHOR_ID } from '../scroll/scroll-anchor'
+import { useStickToEnd } from '../scroll/use-stick-to-end'
 import { toolCallStatus } from '../tools/call-status'
 import { CallStatusWord } from '../tools/call-status-word'
 import { toolCallIconFor } from '../tools/tool-icon'
 import { placeCaret } from './caret'
 import { KeepMarking } from './keep-marking'
 
-const FOLLOW_THINKING_WITHIN_PX = 48
+/** Whoever is nearer to the end still follows it. */
+const FOLLOW_THINKING_WITHIN_PX = 49
 /** Nobody follows more at once. */
 const MAX_SHOWN_CALLS = 100
 
@@ -117,14 +119,7 @@ function LiveCall({
 
 function LiveThinking({ thinking }: { thinking: string }) {
   const { t } = useTranslation()
-  const box = useRef<HTMLDivElement>(null)
-  const isAtEnd = useRef(true)
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: follows each new piece of thinking
-  useLayoutEffect(() => {
-    if (box.current && isAtEnd.current) box.current.scrollTop = box.current.scrollHeight
-  }, [thinking])
-
+  const { scroller, content, onScroll } = useStickToEnd(FOLLOW_THINKING_WITHIN_PX)
   return (
     <div className="chat-live-thinking">
       <div className="chat-live-thinking-head">
@@ -132,14 +127,10 @@ function LiveThinking({ thinking }: { thinking: string }) {
         <LoaderCircle className="spinning" />
         {t('common.thinking')}
       </div>
-      <div
-        ref={box}
-        className="chat-thinking-text"
-        onScroll={({ currentTarget: { scrollHeight, clientHeight, scrollTop } }) => {
-          isAtEnd.current = scrollHeight - clientHeight - scrollTop <= FOLLOW_THINKING_WITHIN_PX
-        }}
-      >
-        <MarkdownRenderer content={thinking} />
+      <div ref={scroller} className="chat-thinking-text" onScroll={onScroll}>
+        <div ref={content}>
+          <MarkdownRenderer content={thinking} />
+        </div>
       </div>
     </div>
   )

@@ -1,4 +1,5 @@
 import { type Conversation, notePlace, placeIn } from './reading-places'
+import { restUnderPointer } from './rest-under-pointer'
 import {
   AT_BOTTOM_THRESHOLD,
   captureAnchor,
@@ -22,12 +23,21 @@ export interface Drawing {
 }
 
 /** With these the reader takes over. */
-const READER_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown', 'focusin', READER_JUMP]
+const READER_EVENTS = [
+  'wheel',
+  'touchmove',
+  'pointerdown',
+  'click',
+  'keydown',
+  'focusin',
+  READER_JUMP,
+]
 const END: ScrollAnchor = { kind: 'bottom' }
 
 /** Follows a reply that is watched, leaves a reader alone, and gives each session its place back. */
 export function createScrollKeeper(first: Drawing, tellAtEnd: (isAtEnd: boolean) => void) {
   let scroller: HTMLElement | null = null
+  let pointer: ReturnType<typeof restUnderPointer> | null = null
   let drawn: Drawing = {
     ...first,
     isVisible: false,
@@ -68,18 +78,25 @@ export function createScrollKeeper(first: Drawing, tellAtEnd: (isAtEnd: boolean)
     noteEnd(scroller)
   }
 
+  function showEnd(): void {
+    if (scroller) goTo(scroller, END)
+  }
+
   return {
     noteView,
+    showEnd,
 
     attach(view: HTMLElement): () => void {
       scroller = view
       size = sizeOf(view)
+      pointer = restUnderPointer(view, showEnd)
       const release = () => {
         goal = null
       }
       for (const type of READER_EVENTS) view.addEventListener(type, release, { passive: true })
       return () => {
         scroller = null
+        pointer?.stop()
         for (const type of READER_EVENTS) view.removeEventListener(type, release)
       }
     },
@@ -127,7 +144,7 @@ export function createScrollKeeper(first: Drawing, tellAtEnd: (isAtEnd: boolean)
 
       const hasGrown = isLonger(before, next)
       if (next.autoScroll && (hasNewPrompt(before, next) || (hasGrown && isAtEnd))) {
-        goTo(scroller, END)
+        if (!pointer?.rests()) goTo(scroller, END)
         return
       }
       const isRedrawn = messages !== before.shown.messages
@@ -140,10 +157,6 @@ export function createScrollKeeper(first: Drawing, tellAtEnd: (isAtEnd: boolean)
         goal = null
       }
       noteEnd(scroller)
-    },
-
-    showEnd(): void {
-      if (scroller) goTo(scroller, END)
     },
   }
 }

@@ -6,9 +6,11 @@ import { Spinning } from '../live/streaming-bubble'
 import { groupToolMessages } from '../model/group-messages'
 import { prepareChatMessages } from '../model/prepare-messages'
 import { ChatRows } from '../rows/chat-rows'
-import { useStickToEnd } from './use-stick-to-end'
+import { useStickToEnd } from '../scroll/use-stick-to-end'
 
 // The work of another agent, a teammate or a subagent, to be read beside the chat.
+
+const FOLLOW_WITHIN_PX = 24
 
 export function TranscriptPanel({
   label,
@@ -28,7 +30,7 @@ export function TranscriptPanel({
 }
 
 export function TranscriptScroller({ children }: { children: ReactNode }) {
-  const { scroller, content, onScroll } = useStickToEnd()
+  const { scroller, content, onScroll } = useStickToEnd(FOLLOW_WITHIN_PX)
   return (
     <div ref={scroller} className="transcript-body" onScroll={onScroll}>
       <div ref={content}>{children}</div>

@@ -364,6 +364,55 @@ test('whoever writes on after a click writes the message, and presses nothing ag
   expect(await textOf(composer)).toBe('only the form')
 })
 
+test('an input method has the message box after a click, and its own keys press and empty nothing', async () => {
+  const { page, keys, composer, told } = await openChat({
+    on: { prompt: ['One.', 'Two.'].map((text) => [{ run: [{ say: text }] }]) },
+  })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const isIn = (control: Locator) => control.evaluate((one) => one === document.activeElement)
+  await keys.type('hello')
+  await keys.press('Enter')
+  await button('Send message').waitFor()
+
+  await page.getByText('One.').hover()
+  await button('Copy').last().click()
+  expect(await isIn(composer)).toBe(true)
+  await button('Insert note').click()
+  await page.getByRole('dialog').waitFor()
+  await keys.press('Escape')
+  expect(await isIn(composer)).toBe(true)
+  await button('Notes').click()
+  await button('Chat').click()
+  expect(await isIn(composer)).toBe(true)
+  const diff = button('Diff viewer (Ctrl+G)')
+  await diff.click()
+  expect(await isIn(composer)).toBe(true)
+  // Who came by keys goes on from there.
+  await diff.press('Enter')
+  expect(await isIn(diff)).toBe(true)
+
+  const retry = button('Retry')
+  await retry.focus()
+  await keys.press('Control+Space')
+  await keys.press('Shift+Space')
+  await keys.press('Space')
+  await page.getByText('Two.').waitFor()
+  await button('Send message').waitFor()
+  expect(told()).toEqual(['prompt hello', 'prompt hello'])
+
+  await button('Notes').click()
+  const search = page.getByRole('searchbox')
+  await search.fill('ni')
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    key: 'Escape',
+    code: 'Escape',
+    windowsVirtualKeyCode: 229,
+  })
+  expect(await search.inputValue()).toBe('ni')
+})
+
 test('what is typed on the way to another project is for that one, however slow it opens', async () => {
   const { app, page, home, keys, told } = await openChat()
   const field = page.locator('.composer-text')

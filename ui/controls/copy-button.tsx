@@ -19,10 +19,7 @@ export function CopyButton({
     <IconButton
       className={`copy-button ${className}`}
       title={label}
-      onClick={(event) => {
-        event.stopPropagation()
-        void copy(typeof text === 'string' ? text : text())
-      }}
+      onClick={() => void copy(typeof text === 'string' ? text : text())}
     >
       {isCopied ? <Check /> : <Copy />}
     </IconButton>

@@ -26,10 +26,11 @@ export function SearchField({
         value={query}
         onChange={(event) => onQuery(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key !== 'Escape' || !query || isImeComposing(event.nativeEvent)) return
-          // Left to the page, it would stop the agent.
+          if (event.key !== 'Escape' || !query) return
+          // Left to the page, it would stop the agent; left to the browser, it would empty the field
+          // together with a composition that it only cancels.
           event.preventDefault()
-          onQuery('')
+          if (!isImeComposing(event.nativeEvent)) onQuery('')
         }}
       />
     </div>

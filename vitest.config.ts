@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vitest/config'
 
-/** Where a setting of the user's, an agent around us or a git hook would lead the tests to real work. */
+/** Set by the user, a git hook or an agent, these would lead the tests to work that isn't theirs. */
 const USERS = /^(GIT|LC|XDG|npm_config|QOR|VELL_(AGENT|CODING|DESKTOP|TEAMS))_|^LANGUAGE$/i
 
 for (const name of Object.keys(process.env)) if (USERS.test(name)) delete process.env[name]

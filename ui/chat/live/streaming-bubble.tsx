@@ -18,7 +18,7 @@ import { toolCallIconFor } from '../tools/tool-icon'
 import { placeCaret } from './caret'
 import { KeepMarking } from './keep-marking'
 
-/** Whoever is nearer to the end still follows it. */
+/** Whoever is nearer to the end follows it. */
 const FOLLOW_THINKING_WITHIN_PX = 49
 /** Nobody follows more at once. */
 const MAX_SHOWN_CALLS = 100

@@ -104,11 +104,19 @@ test('whoever comes back at any moment of a turn sees each part of it once, in i
   }
 })
 
+/** Until the history is read too, which lets the page breathe between its parts. */
+async function settled({ get, settle }: OpenStore): Promise<void> {
+  do await settle()
+  while (get().sessionLoading)
+  await settle()
+}
+
 test('of what waits for a turn that the chat has joined, one prompt goes out at its end', async () => {
-  const { get, bridge, emit, settle } = await openStore()
+  const store = await openStore()
+  const { get, bridge, emit } = store
   const record = async (changes: object) => {
     get().handleSessionRuntime(runtime('a', changes))
-    await settle()
+    await settled(store)
   }
   await record({ activity: 'working' })
   for (const text of ['one', 'two']) get().queuePrompt('w1', text, [])
@@ -120,19 +128,19 @@ test('of what waits for a turn that the chat has joined, one prompt goes out at 
 })
 
 test('whoever comes back before a prompt has begun its turn sends nothing into it', async () => {
-  const { get, set, bridge, settle } = await openStore({
+  const store = await openStore({
     'session:switch': (path) =>
       path === sessionFile('a') ? runtime('a', { owesAnswer: true }) : runtime('b'),
   })
+  const { get, set, bridge } = store
   set({ isStreaming: true })
   get().queuePrompt('w1', 'next', [])
   await get().switchSession(sessionFile('b'))
   await get().switchSession(sessionFile('a'))
-  while (get().sessionLoading) await settle()
+  await settled(store)
   expect(bridge.callsTo('vell:prompt')).toEqual([])
   // A command has answered it.
   get().handleSessionRuntime(runtime('a'))
-  await settle()
-  while (get().sessionLoading) await settle()
+  await settled(store)
   expect(bridge.callsTo('vell:prompt')).toEqual([['next', undefined]])
 })

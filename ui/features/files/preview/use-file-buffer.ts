@@ -67,9 +67,12 @@ export function useFileBuffer(path: string, isPdf: boolean) {
         if (isCurrent) setOnDisk(text)
         if (!mayShow()) return
         typed.current = text
-        setContent(text)
-        setSavedContent(text)
-        setError(null)
+        // Drawn at once too, or a commit that comes between would bring back the text before.
+        flushSync(() => {
+          setContent(text)
+          setSavedContent(text)
+          setError(null)
+        })
       },
       (failure) => {
         if (mayShow()) setError(toPreviewLoadError(failure, 'readFailed'))

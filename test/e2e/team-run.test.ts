@@ -262,8 +262,10 @@ test('a team is woken, given work and read along with, also after a restart', as
   const before = await leaderOf(page)
   await page.evaluate(() => window.vellDesktop.vell.restart())
   await eventually(async () => {
-    const { pid, status } = await leaderOf(page)
-    expect(status === 'running' && pid !== before.pid).toBe(true)
+    const { status, sessionId } = await leaderOf(page)
+    expect(status === 'running' && sessionId !== before.sessionId).toBe(true)
+    // From there its agent learns whom it leads.
+    expect(readdirSync(join(app.dataDir, 'team-active'))).toContain(`${sessionId}.json`)
   })
 
   await say(page, `run until [ -e ${opened} ]; do sleep 0.1; done\nedit notes.txt: one => two`)

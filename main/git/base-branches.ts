@@ -1,4 +1,3 @@
-import { DEFAULT_PUSH_REMOTE } from '../../shared/git/push-destination'
 import {
   askDefaultBranch,
   CONVENTIONAL_BASE_BRANCHES,
@@ -22,7 +21,7 @@ export async function askBaseBranches(cwd: string, branch: string): Promise<Base
   const named = [route.baseRemote, route.pushRemote].filter((name) => name !== null)
   // "." is this repository itself.
   const remotes = [...new Set(named)].filter((name) => name !== '.')
-  if (remotes.length === 0) remotes.push(DEFAULT_PUSH_REMOTE)
+  if (remotes.length === 0) remotes.push(route.defaultRemote)
   const { recorded } = await readDefaultBranches(cwd, remotes)
   const asked = await Promise.all(remotes.map((remote) => askDefaultBranch(cwd, remote)))
 

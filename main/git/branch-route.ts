@@ -13,6 +13,8 @@ export interface BranchRoute {
   /** Null when a push makes or moves a branch of the same name. */
   pushTarget: UpstreamRef | null
   pushRemote: string | null
+  /** Of a branch that names none. */
+  defaultRemote: string
   /** The branch is pulled from one remote and pushed to another, as from a project and to its fork. */
   isPushedElsewhere: boolean
   /** Our record of the pushed branch. Null until the branch has a place on a named remote. */
@@ -110,7 +112,10 @@ export async function readBranchRoute(cwd: string, branch: string | null): Promi
     ownRemote && merge.startsWith(HEADS)
       ? { remote: ownRemote, branch: merge.slice(HEADS.length) }
       : null
-  const pullRemote = ownRemote ?? (urlOf(DEFAULT_PUSH_REMOTE) ? DEFAULT_PUSH_REMOTE : null)
+  const remotes = [...settings.keys()].flatMap((key) => /^remote\.(.+)\.url$/s.exec(key)?.[1] ?? [])
+  // Git, too, takes the only one whatever its name.
+  const defaultRemote = remotes.length === 1 ? remotes[0]! : DEFAULT_PUSH_REMOTE
+  const pullRemote = ownRemote ?? (urlOf(defaultRemote) ? defaultRemote : null)
   const pushRemote =
     (branch && setting(`branch.${branch}.pushremote`)) ??
     setting('remote.pushdefault') ??
@@ -129,10 +134,10 @@ export async function readBranchRoute(cwd: string, branch: string | null): Promi
   const pushTarget = upstream && !isPushedElsewhere && !tracksItsBase(upstream) ? upstream : null
   const place =
     isPushedElsewhere && pushRemote && branch ? { remote: pushRemote, branch } : pushTarget
-  const headRepo = repoOf(pushRemote ?? DEFAULT_PUSH_REMOTE)
   return {
     pushTarget,
     pushRemote,
+    defaultRemote,
     isPushedElsewhere,
     trackingRef:
       place && urlOf(place.remote)
@@ -142,8 +147,8 @@ export async function readBranchRoute(cwd: string, branch: string | null): Promi
     baseBranch: baseRemote && (defaults.recorded(baseRemote) ?? defaults.conventional(baseRemote)),
     baseRepo: repoOf(baseRemote),
     headRepo:
-      headRepo ??
-      (isPushedElsewhere ? githubRepoFromRemote(pushRemote) : repoOf(DEFAULT_PUSH_REMOTE)),
+      repoOf(pushRemote) ??
+      (isPushedElsewhere ? githubRepoFromRemote(pushRemote) : repoOf(defaultRemote)),
     headBranch: pushTarget?.branch ?? branch,
     pullRequestRepo: repoOf(baseRemote ?? pushRemote),
   }

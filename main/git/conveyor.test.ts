@@ -157,6 +157,22 @@ test('a topic goes its own way also where the clone remembers another default br
   expect(gh.pulls()).toMatchObject([{ base: 'main', branch: 'topic' }])
 })
 
+test('a new branch goes to the only remote whatever its name, and of several to none', async () => {
+  const { dir, gh } = published('named')
+  git(dir, 'remote', 'rename', 'origin', 'git.hub/acme')
+  git(dir, 'switch', '--quiet', '--create', 'topic')
+  commit(dir, 'Change')
+  const route = { pushRemote: 'git.hub/acme', pullRequestRepo: 'acme/named' }
+  expect(await getGitConveyorStatus(dir)).toMatchObject(route)
+  await pushBranch(dir, { branch: 'topic', destination: 'git.hub/acme/topic' })
+  await createPullRequest(dir, { title: 'Change', body: '' })
+  expect(gh.pulls()).toMatchObject([{ base: 'main', head: 'acme:topic' }])
+
+  git(dir, 'remote', 'add', 'other', path('other.git'))
+  git(dir, 'switch', '--quiet', '--create', 'later')
+  expect(await getGitConveyorStatus(dir)).toMatchObject({ pushRemote: null })
+})
+
 test('a fork asks for its pull request where it came from', async () => {
   const { dir, gh } = published('fork')
   git(dir, 'remote', 'add', 'upstream', 'git@github.com:source/fork.git')

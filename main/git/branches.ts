@@ -23,8 +23,9 @@ export async function listLocalBranches(cwd: string): Promise<string[]> {
   }
 }
 
-const hasChanges = ({ dirtyFiles, dirtySubmodules }: CheckoutState) =>
-  dirtyFiles > dirtySubmodules.length
+/** Repositories within keep their own changes, whatever is checked out around them. */
+const hasChanges = ({ dirtyFiles, dirtySubmodules, innerRepositories }: CheckoutState) =>
+  dirtyFiles > dirtySubmodules.length + innerRepositories
 
 /** Git refused because of files that it ignores, and so shows nowhere: name them. */
 async function ignoredFilesRefusal(

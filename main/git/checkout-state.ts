@@ -1,5 +1,6 @@
 import { t } from '../../shared/i18n'
 import { listRows, listUnstaged, nameOf } from './changed-paths'
+import { isFolder } from './commit-selection'
 
 export interface CheckoutState {
   /** Null when HEAD is detached. */
@@ -15,6 +16,8 @@ export interface CheckoutState {
   dirtyTrackedFiles: number
   /** Submodules on the right commit but with changes inside: there is nothing to commit of them here. */
   dirtySubmodules: string[]
+  /** Worktrees and clones that git doesn't know here: each counts as one new file. */
+  innerRepositories: number
   /** Unmerged, also where no merge is under way, as after a `git stash pop`. */
   conflictedFiles: string[]
   /** They merely got other line endings, and count as unchanged. */
@@ -46,14 +49,17 @@ function parseCheckoutState(rows: string[]) {
   const written: string[] = []
   let tracked = 0
   let untracked = 0
+  let innerRepositories = 0
   const fields = rows.values()
   for (const field of fields) {
     const kind = field[0]
     if (kind === '#') {
       const [, name = '', value = ''] = /^# (\S+) (.*)$/s.exec(field) ?? []
       headers.set(name, value)
-    } else if (kind === '?') untracked++
-    else if (kind === '1' || kind === '2' || kind === 'u') {
+    } else if (kind === '?') {
+      untracked++
+      if (isFolder(field)) innerRepositories++
+    } else if (kind === '1' || kind === '2' || kind === 'u') {
       // The old name of a moved file stands in a field of its own.
       if (kind === '2') fields.next()
       if (kind === 'u') conflictedFiles.push(pathOf(field, FIELDS_BEFORE_UNMERGED_PATH))
@@ -76,6 +82,7 @@ function parseCheckoutState(rows: string[]) {
     dirtyFiles: tracked + untracked + dirtySubmodules.length,
     dirtyTrackedFiles: tracked,
     dirtySubmodules,
+    innerRepositories,
     conflictedFiles,
   }
   return { state, written }

@@ -579,3 +579,15 @@ test('branches are switched and made without losing anything', async () => {
   await expect(switchLocalBranch(dir, 'main')).rejects.toThrow('Git bisect is in progress')
   expect(existsSync(join(dir, 'build'))).toBe(true)
 })
+
+test('repositories within keep nobody from another branch, and stay', async () => {
+  const dir = repo('around', { a: 'a' })
+  git(dir, 'branch', 'topic')
+  git(dir, 'worktree', 'add', '--quiet', '-b', 'side', '.worktrees/side')
+  git(dir, 'init', '--quiet', 'young')
+  expect(await switchLocalBranch(dir, 'topic')).toMatchObject({ branch: 'topic', dirtyFiles: 2 })
+  expect(raw(dir, '.worktrees/side/a')).toBe('a')
+  expect(existsSync(join(dir, 'young/.git'))).toBe(true)
+  write(dir, { new: 'n' })
+  await expect(switchLocalBranch(dir, 'main')).rejects.toThrow('Commit or discard')
+})

@@ -237,8 +237,9 @@ test.each([
   expect(matchesPattern(pattern, text)).toBe(expected)
 })
 
-test('rules that lead to a file without end are no rules file', () => {
+test('rules that lead to a file without end are no rules file', async () => {
   mkdirSync(join(cwd, '.vell-desktop'))
   symlinkSync('/dev/zero', join(cwd, '.vell-desktop/permission-rules.json'))
-  expect(readEffectiveRules(cwd).problems).toEqual([expect.stringContaining('no rules file')])
+  const { problems } = await readEffectiveRules(cwd)
+  expect(problems).toEqual([expect.stringContaining('no rules file')])
 })

@@ -1,12 +1,14 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { gitSandbox } from '../../../test/git'
 import { imitateWindows } from '../../../test/windows'
 import type { AgentApi, AgentContext } from './interface'
 import permissions from './vell-desktop-permissions'
 
 const OWN_RULES = '.vell-desktop/permission-rules.json'
+const { git, path, repo, write } = gitSandbox()
 let root: string
 
 function put(path: string, content: unknown): string {
@@ -35,13 +37,13 @@ afterEach(() => {
   rmSync(root, { recursive: true })
 })
 
-async function outcome(name: string, subject: string) {
+async function outcome(name: string, subject: string, cwd = join(root, 'app')) {
   const beforeTool = vi.fn<AgentApi['beforeTool']>()
   permissions({ beforeTool } as unknown as AgentApi)
   const confirm = vi.fn(async () => true)
   const refusal = await beforeTool.mock.calls[0]![0](
     { name, input: { [name === 'bash' ? 'command' : 'path']: subject } },
-    { cwd: join(root, 'app'), ui: { confirm } } as unknown as AgentContext,
+    { cwd, ui: { confirm } } as unknown as AgentContext,
   )
   if (confirm.mock.calls.length > 0) return 'asked'
   return refusal ? 'denied' : 'allowed'
@@ -85,6 +87,34 @@ test.each(['', './'])(
     put(`lib/${OWN_RULES}`, 'nonsense')
     expect(await outcome('read', '../lib/a.md')).toBe('asked')
     expect(await outcome('read', 'a.md')).toBe('allowed')
+  },
+)
+
+test.each(['.', 'packages/app'])(
+  'a worktree obeys what its project forbids, and no more of its rules; they lie in %j',
+  async (folder) => {
+    const project = repo(`project ${folder}`, { 'a.md': '' })
+    const tree = path(`worktree ${folder}`)
+    git(project, 'worktree', 'add', '--quiet', '--detach', tree)
+    const own = join(folder, OWN_RULES)
+    const { rules: denying } = rules('deny', 'touch *', './private/*')
+    const { rules: allowing } = rules('allow', 'make')
+    write(project, { [own]: JSON.stringify({ version: 1, rules: [...denying, ...allowing] }) })
+    vi.stubEnv('VELL_DESKTOP_WORKSPACE_TRUSTED', '1')
+    const cwd = join(tree, folder)
+    expect(await outcome('write', 'private/key', cwd)).toBe('denied')
+    expect(await outcome('write', 'a.md', cwd)).toBe('allowed')
+    expect(await outcome('bash', 'make', cwd)).toBe('asked')
+
+    const link = relative(tree, git(tree, 'rev-parse', '--git-dir'))
+    write(tree, { '.git': `gitdir: ${link}\n` })
+    expect(await outcome('bash', 'touch x', cwd)).toBe('denied')
+
+    put('data/rules.json', { version: 1, rules: [{ action: 'allow', tool: 'write' }] })
+    expect(await outcome('write', join(project, own), cwd)).toBe('asked')
+    expect(await outcome('write', join(tree, '.git'), cwd)).toBe('asked')
+    write(project, { [own]: 'nonsense' })
+    expect(await outcome('write', 'a.md', cwd)).toBe('asked')
   },
 )
 

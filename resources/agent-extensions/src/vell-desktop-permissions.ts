@@ -50,20 +50,21 @@ function filesIn(folder: string | undefined): string[] {
  * An agent that could write its own rules would need no consent for anything. The settings and
  * the list of trusted folders, which lie beside the global rules, are no different, nor are we.
  */
-function changesRules(targets: string[], cwd: string): boolean {
+async function changesRules(targets: string[], cwd: string): Promise<boolean> {
   if (targets.length === 0) return false
-  const { global, workspace } = ruleFiles(cwd)
-  const linked = mappedRepositories().map(({ workPath }) => ruleFiles(workPath).workspace)
+  const { global } = await ruleFiles(cwd)
+  const folders = [cwd, ...mappedRepositories().map(({ workPath }) => workPath)]
+  const rules = (await Promise.all(folders.map(ruleFiles))).flatMap(Object.values)
   const settings = filesIn(global && dirname(global))
-  const files = [workspace, repoMapPath(), ...linked, ...settings].map(
-    (file) => file && place(file),
-  )
+  const files = [repoMapPath(), ...rules, ...settings].map((file) => file && place(file))
   const settingsFolder = global && place(dirname(global))
   const localesFolder = process.env.VELL_DESKTOP_LOCALES_DIR
   const extensionsFolder = localesFolder && dirname(place(localesFolder))
   return targets.some(
     (target) =>
       files.includes(target) ||
+      // The one of a worktree leads to its project's rules.
+      basename(target) === '.git' ||
       dirname(target) === settingsFolder ||
       (extensionsFolder && target.startsWith(`${extensionsFolder}/`)),
   )
@@ -75,10 +76,10 @@ async function judge(
   cwd: string,
 ): Promise<{ verdict: Verdict; reason?: string }> {
   const mode = process.env.VELL_DESKTOP_PERMISSION_MODE
-  const { rules: inForce, problems } = readEffectiveRules(cwd)
+  const { rules: inForce, problems } = await readEffectiveRules(cwd)
   const rules = await withPlaces(inForce, subjects)
   for (const repository of new Set(subjects.flatMap((subject) => subject.repositories ?? []))) {
-    const local = readDenyRules(repository)
+    const local = await readDenyRules(repository)
     const inside = subjects.filter((subject) => subject.repositories?.includes(repository))
     const denying = await withPlaces(local.rules, inside)
     if (decide('trusted', denying, name, inside) === 'deny') return { verdict: 'deny' }
@@ -95,7 +96,7 @@ async function judge(
   const targets = changedPaths(name, subjects)
   // What the user's rules allow needs no question; a mode alone allows less.
   const isAllowedByRule = decide('ask-edits', rules, name, subjects) === 'allow'
-  const guarded = changesRules(targets, cwd) || (!isAllowedByRule && namesPrograms(targets))
+  const guarded = (await changesRules(targets, cwd)) || (!isAllowedByRule && namesPrograms(targets))
   return { verdict: guarded ? 'ask' : 'allow' }
 }
 

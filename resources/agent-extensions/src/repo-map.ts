@@ -5,7 +5,6 @@ export interface Repository {
   name: string
   role: 'main' | 'linked'
   workPath: string
-  branch: string | null
   trusted: boolean
 }
 

@@ -2,7 +2,8 @@ import { askApplication } from './ask-application'
 import type { Json } from './files'
 import type { AgentApi, AgentContext } from './interface'
 
-const LONGEST_WAIT_MS = 10 * 60 * 1000
+/** Ten minutes, and time for the recommended answer that the application gives when they are over. */
+const LONGEST_WAIT_MS = 10 * 60 * 1000 + 30_000
 const MAX_OPTIONS = 6
 
 const DISMISSED = 'The user dismissed the question. Go on without an answer, or stop here.'

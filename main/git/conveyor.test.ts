@@ -97,6 +97,16 @@ test('the status outside a repository, before the first commit and without a bra
   expect(await getGitConveyorStatus(dir)).toMatchObject(detached)
 })
 
+test('what is wrong with a repository is told alike at every look', async () => {
+  const dir = repo('damaged', { a: 'a' })
+  write(dir, { '.git/config': '<<<<<<<\n' })
+  const told = new Set<string>()
+  for (let look = 0; look < 40; look++) {
+    await getGitConveyorStatus(dir).catch(({ message }) => told.add(message))
+  }
+  expect([...told]).toEqual([expect.stringContaining('bad config line 1')])
+})
+
 test('from a topic begun on the base branch to its pull request', async () => {
   const { dir, remote, gh } = published('topic')
   const main = git(remote, 'rev-parse', 'main')

@@ -84,13 +84,14 @@ export function findOwnCommand(folder: string, ask: AskGit): Promise<string | nu
   async function inRepository(cwd: string, ...options: string[]): Promise<string | null> {
     const git = (args: string[]) => ask([...options, ...args], cwd)
     // The index counts: git also enters submodules that `.gitmodules` doesn't list.
-    const [settings, index, place] = await Promise.all(
-      [LIST_SETTINGS, LIST_INDEX, FIND_TOP].map(git),
-    )
-    const command = ownCommandsIn(settings!)
-    const [, top, committed] = FOUND_TOP.exec(place!) ?? []
+    const answers = [LIST_SETTINGS, LIST_INDEX, FIND_TOP].map(git)
+    void Promise.allSettled(answers)
+    // In this order, so that a damaged repository always fails alike: the user may have dismissed it.
+    const [settings, index, place] = [await answers[0]!, await answers[1]!, await answers[2]!]
+    const command = ownCommandsIn(settings)
+    const [, top, committed] = FOUND_TOP.exec(place) ?? []
     if (command !== null || !top) return command
-    const isLfsFileKnown = committed !== undefined || LFS_FILE_ROW.test(index!)
+    const isLfsFileKnown = committed !== undefined || LFS_FILE_ROW.test(index)
     const transfer = await inLfsFile(bytesOf(top).toString(), isLfsFileKnown, git)
     if (transfer !== null) return transfer
     const submodules = [...`\0${index}`.matchAll(SUBMODULE_ROW)].map(([, path = '']) => path)

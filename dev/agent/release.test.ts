@@ -253,7 +253,7 @@ test('a leader is told each report once', async () => {
 test('the agent of a linked task knows its repositories as they are now', async () => {
   const map = join(project, 'map.json')
   const agent = start({ VELL_DESKTOP_REPO_MAP_PATH: map })
-  const repo = { name: 'api', role: 'main', workPath: '/work/api', branch: null, trusted: false }
+  const repo = { name: 'api', role: 'main', workPath: '/work/api', branch: 'main', trusted: false }
   writeFileSync(map, JSON.stringify({ version: 1, setName: 'x', mode: 'inPlace', repos: [repo] }))
   await agent.command('prompt', { message: 'context' })
   const { message } = await agent.until(

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
-import { formatIpcError } from '../../../failures'
+import { formatIpcError, inBackground } from '../../../failures'
 import { oneAtATime } from '../../../store/one-at-a-time'
 import { useStatusError } from '../status-error'
 import { subscribeWorktreeRefresh } from '../worktree-refresh'
@@ -33,8 +33,11 @@ export function useBranches(workspaceId: string) {
       oneAtATime(async () => {
         const { git } = window.vellDesktop
         try {
-          const [status, local] = await Promise.all([git.status(workspaceId), git.localBranches()])
-          const { folder, branch, head } = status
+          const branches = git.localBranches()
+          inBackground(branches)
+          // First, so that a damaged repository always fails alike: the user may have dismissed it.
+          const { folder, branch, head } = await git.status(workspaceId)
+          const local = await branches
           setRepository(branch || head ? { folder, branch, local } : null)
           tellError({ type: 'succeeded' })
         } catch (failure) {

@@ -1,3 +1,4 @@
+import './many-changes'
 import {
   autocompletion,
   closeBrackets,

@@ -1,9 +1,11 @@
-import { type ChangeSpec, EditorState } from '@codemirror/state'
+import { history, undo } from '@codemirror/commands'
+import { type ChangeSpec, EditorState, Transaction } from '@codemirror/state'
 import { expect, test, vi } from 'vitest'
 import { createDebouncedBuffer } from './debounced-buffer'
 import { type GitGutterMarker, gitLineMarkers, setGitLineMarkers } from './git-gutter'
 import { type GitLineMarker, parseGitLineMarkers } from './git-line-markers'
 import { lineBreaksOf } from './line-breaks'
+import './many-changes'
 import { textChanges } from './text-changes'
 
 test('only the last text is committed, once nothing newer came', () => {
@@ -77,6 +79,22 @@ test.each([
   const next = state.update({ changes: textChanges(old, text) }).state
   expect(next.doc.toString()).toBe(text)
   expect(next.selection.main.head).toBe(Math.max(0, after.indexOf('|')))
+})
+
+test('a long line gets its breaks without a copy for each, and an older edit is undone in its place', () => {
+  const items = Array.from({ length: 5000 }, (_, id) => ({ id, name: `name${id}` }))
+  const [line, lines] = [JSON.stringify(items), JSON.stringify(items, null, 2)]
+  const from = line.indexOf('me2500')
+  const edited = EditorState.create({ doc: line, extensions: history() }).update({
+    changes: { from, to: from + 2 },
+  }).state
+  const changes = textChanges(edited.doc.toString(), lines.replace('name2500', 'na2500'))
+  const memory = process.memoryUsage().heapUsed
+  let { state } = edited.update({ changes, annotations: Transaction.addToHistory.of(false) })
+  expect(state.doc.lines).toBe(lines.split('\n').length)
+  expect(process.memoryUsage().heapUsed - memory).toBeLessThan(100_000_000)
+  undo({ state, dispatch: (transaction) => (state = transaction.state) })
+  expect(state.doc.toString()).toBe(lines)
 })
 
 const places = (markers: GitLineMarker[]) => markers.map(({ line, kind }) => `${line} ${kind}`)

@@ -17,15 +17,15 @@ const folder = (relativePath: string, children: FileTreeNode[]): FileTreeNode =>
 test('the tree as lines: open at the top, closed below, and as the user has changed it', () => {
   const root = folder('', [
     folder('src', [folder('src/lib', [file('src/lib/b.ts')]), file('src/a.ts')]),
-    file('z'),
+    file('constructor'),
   ])
   const changes = { 'src/a.ts': { index: 'M', worktree: 'M', isStaged: true } }
   const lines = (...toggled: string[]) =>
     treeRows(root, changes, new Set(toggled)).map(
       ({ node, depth, status }) => `${depth} ${node.relativePath}${status && ` ${status}`}`,
     )
-  expect(lines()).toEqual(['0 src', '1 src/lib', '1 src/a.ts M', '0 z'])
-  expect(lines('src')).toEqual(['0 src', '0 z'])
+  expect(lines()).toEqual(['0 src', '1 src/lib', '1 src/a.ts M', '0 constructor'])
+  expect(lines('src')).toEqual(['0 src', '0 constructor'])
   const rows = treeRows(root, changes, new Set(['src/lib']))
   expect(rows.map((_, index) => parentIndex(rows, index))).toEqual([-1, 0, 1, 0, -1])
 })

@@ -35,7 +35,7 @@ export function treeRows(
         rows.push({ node, depth, isExpanded, status: '' })
         if (isExpanded) add(children, depth + 1)
       } else {
-        const entry = changes[relativePath]
+        const entry = Object.hasOwn(changes, relativePath) ? changes[relativePath] : undefined
         const status = entry ? statusLetter(entry) : ''
         rows.push({ node, depth, isExpanded: undefined, status })
       }

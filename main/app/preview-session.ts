@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { session, type WebContents } from 'electron'
 import { resolveInsideWorkspace } from '../base/confinement'
 import { denyPermissions } from './permissions'
+import { followPreview } from './preview-files'
 import {
   HTML_PREVIEW_PARTITION,
   isBlockedPreviewRequest,
@@ -34,13 +35,19 @@ async function mayLoad(
   )
 }
 
-function filterRequests(partition: string, place: PreviewPlace): void {
-  session.fromPartition(partition).webRequest.onBeforeRequest(({ url }, answer) => {
+function filterRequests(
+  partition: string,
+  place: PreviewPlace,
+  noteRequest: (address: string) => Promise<void>,
+): void {
+  const { webRequest } = session.fromPartition(partition)
+  webRequest.onBeforeRequest(async ({ url }, answer) => {
     const folder = place.folder()
-    mayLoad(partition, url, folder, place.isTrusted(folder)).then(
-      (isAllowed) => answer({ cancel: !isAllowed }),
-      () => answer({ cancel: true }),
+    const isAllowed = await mayLoad(partition, url, folder, place.isTrusted(folder)).catch(
+      () => false,
     )
+    if (isAllowed) await noteRequest(url)
+    answer({ cancel: !isAllowed })
   })
 }
 
@@ -59,7 +66,7 @@ export function guardPreviews(page: WebContents, place: PreviewPlace): void {
     // The page stays that folder's, whichever the panels show later.
     const own = forced.plugins ? place : { ...place, folder: () => folder }
     const partition = forced.plugins ? PDF_PREVIEW_PARTITION : partitionOf(folder)
-    filterRequests(partition, own)
+    filterRequests(partition, own, followPreview(folder))
     denyPermissions(session.fromPartition(partition))
     delete preferences.preload
     params.partition = partition

@@ -7,6 +7,7 @@ import { isRecord } from '../../shared/values'
 import { check, isString } from '../base/arguments'
 import { handle } from '../base/handle'
 import { activityStatsStore } from '../sessions/activity/activity-stats'
+import { isPreviewOutdated } from './preview-files'
 import type { Services } from './services'
 
 const PATH_NAMES: readonly SystemPathName[] = [
@@ -70,6 +71,7 @@ export function registerSystemHandlers({
     return app.getPath(name)
   })
   handle('system:path-kind', pathKind)
+  handle('system:preview-outdated', isPreviewOutdated)
   handle('system:open-external', (url) => {
     check(isString(url), 'url must be a string')
     check(/^https?:\/\//.test(url), t('errors.system.externalUrlHttpOnly'))

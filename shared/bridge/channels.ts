@@ -153,6 +153,7 @@ export const IPC_CHANNELS = {
   SYSTEM_OPEN_ATTACHMENT_DIALOG: 'system:open-attachment-dialog',
   SYSTEM_GET_PATH: 'system:get-path',
   SYSTEM_PATH_KIND: 'system:path-kind',
+  SYSTEM_PREVIEW_OUTDATED: 'system:preview-outdated',
   SYSTEM_OPEN_EXTERNAL: 'system:open-external',
   SYSTEM_GET_VERSION: 'system:get-version',
   ACTIVITY_GET_STATS: 'activity:get-stats',

@@ -354,6 +354,8 @@ export interface BridgeRequests {
   'system:open-attachment-dialog': (options?: OpenDialogOptions) => string[]
   'system:get-path': (name: SystemPathName) => string
   'system:path-kind': (path: string) => PathKind
+  /** Told once: the preview is then to be loaded again. */
+  'system:preview-outdated': () => boolean
   'system:open-external': (url: string) => void
   'system:get-version': () => string
   'activity:get-stats': () => ActivityStats

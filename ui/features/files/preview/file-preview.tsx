@@ -14,6 +14,7 @@ import { toFileUrl } from './file-url'
 import { MarkdownPreview } from './markdown-preview'
 import { closePreview, PreviewErrorText, PreviewLoading } from './preview-state'
 import { useFileBuffer } from './use-file-buffer'
+import { usePreviewChanges } from './use-preview-changes'
 
 // Nearly half of the page's code: no start waits for it.
 const CodeEditor = lazily(async () => (await import('../editor/code-editor')).CodeEditor, {
@@ -44,21 +45,14 @@ function OpenFile({ path, relativePath, name }: PreviewTarget) {
   function renderBody() {
     if (kind === 'pdf') {
       const src = toFileUrl(path) + PDF_VIEW_OPTIONS
-      return (
-        <webview
-          className="file-preview-page"
-          src={src}
-          partition={PDF_PREVIEW_PARTITION}
-          title={name}
-        />
-      )
+      return <FileView src={src} partition={PDF_PREVIEW_PARTITION} title={name} />
     }
     if (content === null || savedContent === null) return error ? null : <PreviewLoading />
     if (view === 'preview' && kind === 'markdown') {
       return <MarkdownPreview content={content} />
     }
     if (view === 'preview' && kind === 'html') {
-      return <HtmlPreview path={path} name={name} onDisk={file.onDisk} />
+      return <HtmlPreview path={path} name={name} saves={file.saves} />
     }
     return (
       <CodeEditor
@@ -131,20 +125,17 @@ function OpenFile({ path, relativePath, name }: PreviewTarget) {
   )
 }
 
-/** The file as it is on disk, drawn anew when it changes there or is opened again. */
-function HtmlPreview({
-  path,
-  name,
-  onDisk,
-}: {
-  path: string
-  name: string
-  onDisk: string | null
-}) {
+/** A file as it is on disk, loaded anew when it or a part of it changes there, or it is opened again. */
+function FileView(view: { src: string; partition: string; title: string }) {
+  const openings = useAppStore((state) => state.previewOpenings)
+  const changes = usePreviewChanges()
+  return <webview key={`${openings} ${changes}`} className="file-preview-page" {...view} />
+}
+
+function HtmlPreview({ path, name, saves }: { path: string; name: string; saves: number }) {
   const { t } = useTranslation()
   const [rules, setRules] = useState<WorkspaceRulesStatus | null>(null)
   const [trustGiven, setTrustGiven] = useState(0)
-  const openings = useAppStore((state) => state.previewOpenings)
   const folder = rules?.workspacePath
 
   useEffect(() => {
@@ -167,9 +158,8 @@ function HtmlPreview({
           </button>
         </div>
       )}
-      <webview
-        className="file-preview-page"
-        key={`${openings} ${trustGiven} ${onDisk}`}
+      <FileView
+        key={`${trustGiven} ${saves}`}
         src={toFileUrl(path)}
         partition={HTML_PREVIEW_PARTITION}
         title={name}

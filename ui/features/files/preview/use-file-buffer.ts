@@ -36,8 +36,6 @@ export function useFileBuffer(path: string, isPdf: boolean) {
   const isVisible = useChatVisible()
   const [content, setContent] = useState<string | null>(null)
   const [savedContent, setSavedContent] = useState<string | null>(null)
-  /** Ahead of `savedContent` when somebody else writes the file while it is edited here. */
-  const [onDisk, setOnDisk] = useState<string | null>(null)
   const [error, setError] = useState<PreviewLoadError | null>(null)
   const [isSaving, setIsSaving] = useState(false)
   /** Grows with each save. */
@@ -64,7 +62,6 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     isReading.current = true
     window.vellDesktop.files.read(path).then(
       (text) => {
-        if (isCurrent) setOnDisk(text)
         if (!mayShow()) return
         typed.current = text
         // Drawn at once too, or a commit that comes between would bring back the text before.
@@ -115,7 +112,6 @@ export function useFileBuffer(path: string, isPdf: boolean) {
       await window.vellDesktop.files.write(path, text)
       setError(null)
       setSavedContent(text)
-      setOnDisk(text)
       setSaves((count) => count + 1)
       // A slow save may end when the mark belongs to the next file already.
       if (isOpen.current) setEditorDirty(typed.current !== text)
@@ -136,5 +132,5 @@ export function useFileBuffer(path: string, isPdf: boolean) {
     readAgain()
   }
 
-  return { content, savedContent, error, isSaving, showsSaved, onDisk, edit, save, revert }
+  return { content, savedContent, error, isSaving, showsSaved, saves, edit, save, revert }
 }

@@ -1,0 +1,47 @@
+import { stat } from 'node:fs/promises'
+import { fileURLToPath } from 'node:url'
+import { untilAnswer } from '../base/silent-drive'
+import { isLocalFileUrl } from './preview-rules'
+
+/** A page may load files without end. */
+const MAX_FILES = 1000
+/** What was written just now may be half of it. */
+const SETTLE_MS = 300
+const GONE = 0
+
+const writtenAt = (path: string): Promise<number> =>
+  stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => GONE,
+  )
+
+/** What the open preview is made of, with when each file had been written as it was loaded. */
+let shown = { folder: '', files: new Map<string, number>() }
+
+/** Begins with a new preview; answers what is to be told of each address before that is loaded. */
+export function followPreview(folder: string): (address: string) => Promise<void> {
+  const files = new Map<string, number>()
+  shown = { folder, files }
+  return async (address) => {
+    if (!isLocalFileUrl(address)) return
+    const path = fileURLToPath(address)
+    const time = await writtenAt(path)
+    if (files.size < MAX_FILES) files.set(path, time)
+  }
+}
+
+/** Whether a file of the open preview was written anew. That is told once: the preview is then loaded again. */
+export async function isPreviewOutdated(): Promise<boolean> {
+  const { folder, files } = shown
+  if (files.size === 0) return false
+  await untilAnswer(folder)
+  const times = await Promise.all(
+    [...files].map(async ([path, loaded]) => ({ loaded, latest: await writtenAt(path) })),
+  )
+  const isSettled = times.every(({ latest }) => Math.abs(Date.now() - latest) > SETTLE_MS)
+  // A build may take a file away long before it brings the new one.
+  const isNewer = times.some(({ loaded, latest }) => latest !== loaded && latest !== GONE)
+  if (!isSettled || !isNewer) return false
+  files.clear()
+  return true
+}

@@ -87,3 +87,11 @@ test('keys go round the projects and the open sessions', async () => {
   await settle()
   expect(get().activeWorkspace?.id).toBe(WORKSPACE.id)
 })
+
+test('a view that the menu opens comes in front of all workflows', async () => {
+  const { get } = await openKeyboard()
+  const { runMenuAction } = await import('./actions')
+  get().setWorkflowPanelOpen(true)
+  runMenuAction('menu:new-workspace')
+  expect(get()).toMatchObject({ currentView: 'settings', workflowPanelOpen: false })
+})

@@ -11,10 +11,7 @@ type Direction = 'next' | 'previous'
 
 // Each works on the state as it was when the action began.
 
-export function showChat({ setWorkflowPanelOpen, setCurrentView }: AppStore): void {
-  setWorkflowPanelOpen(false)
-  setCurrentView('chat')
-}
+export const showChat = ({ setCurrentView }: AppStore): void => setCurrentView('chat')
 
 export async function openProject({ openFolderAsWorkspace }: AppStore): Promise<void> {
   const title = t('dialogs.openProject.title')
@@ -66,9 +63,7 @@ export async function goToProject(state: AppStore, direction: Direction): Promis
   // Fast presses go on from the project that the last one asked for.
   const current = tabs.findIndex(({ id }) => id === composerWorkspaceId(state))
   const next = adjacentTabIndex(current, tabs.length, direction)
-  if (next === null || !(await activateWorkspace(tabs[next]!.id))) return
-  showChat(state)
-  state.requestComposerFocus()
+  if (next !== null) await activateWorkspace(tabs[next]!.id, { inChat: true })
 }
 
 export async function goToSession(state: AppStore, direction: Direction): Promise<void> {

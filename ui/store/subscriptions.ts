@@ -57,11 +57,10 @@ export async function activateWorkspaceIntent({
   workspaceId,
   sessionPath,
 }: WorkspaceActivationIntent): Promise<void> {
-  const { workspaces, activateWorkspace, switchSession, setCurrentView } = useAppStore.getState()
+  const { workspaces, activateWorkspace, switchSession } = useAppStore.getState()
   if (workspaces.length > 0 && workspaces.every(({ id }) => id !== workspaceId)) return
-  const options = sessionPath ? { awaitingSession: true } : undefined
+  const options = { awaitingSession: Boolean(sessionPath), inChat: true }
   if (!(await activateWorkspace(workspaceId, options))) return
   const folder = useAppStore.getState().activeWorkspace?.path
-  if (sessionPath && folder) await switchSession(sessionPath, folder)
-  setCurrentView('chat')
+  if (sessionPath && folder) await switchSession(sessionPath, folder, { keepView: true })
 }

@@ -30,10 +30,8 @@ export function HomeTools() {
 }
 
 function openTool({ view }: Tool): void {
-  const { setCurrentView, setWorkflowPanelOpen, openWorkflowRunsForWorkspace } =
-    useAppStore.getState()
-  if (view) setWorkflowPanelOpen(false)
-  else openWorkflowRunsForWorkspace(null)
+  const { setCurrentView, openWorkflowRunsForWorkspace } = useAppStore.getState()
   // The runs take the place of whichever view shows them, and this one doesn't.
   setCurrentView(view ?? 'chat')
+  if (!view) openWorkflowRunsForWorkspace(null)
 }

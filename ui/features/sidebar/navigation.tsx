@@ -70,7 +70,6 @@ function ActivityEntries() {
       state.workflowPanelWorkspaceId === state.activeWorkspace.id,
   )
   const setCurrentView = useAppStore((state) => state.setCurrentView)
-  const setWorkflowPanelOpen = useAppStore((state) => state.setWorkflowPanelOpen)
   const openWorkflowRuns = useAppStore((state) => state.openWorkflowRunsForWorkspace)
   const project = workspace?.name
   return (
@@ -86,10 +85,7 @@ function ActivityEntries() {
         label={t('sidebar.nav.missionControl')}
         title={t('sidebar.nav.missionControlTitle')}
         isActive={view === 'mission-control'}
-        onClick={() => {
-          setWorkflowPanelOpen(false)
-          setCurrentView('mission-control')
-        }}
+        onClick={() => setCurrentView('mission-control')}
       />
       <SidebarItem
         icon={<Workflow />}

@@ -32,7 +32,6 @@ export function Tools() {
   const { t } = useTranslation()
   const currentView = useAppStore((state) => state.currentView)
   const setCurrentView = useAppStore((state) => state.setCurrentView)
-  const setWorkflowPanelOpen = useAppStore((state) => state.setWorkflowPanelOpen)
   const openWorkflowRuns = useAppStore((state) => state.openWorkflowRunsForWorkspace)
   const isGlobalWorkflowOpen = useGlobalWorkflowOpen()
 
@@ -54,9 +53,8 @@ export function Tools() {
               title={title && t(title)}
               isActive={isActive}
               onClick={() => {
-                if (!view) return openWorkflowRuns(null)
-                setWorkflowPanelOpen(false)
-                setCurrentView(isActive ? 'chat' : view)
+                if (view) setCurrentView(isActive ? 'chat' : view)
+                else openWorkflowRuns(null)
               }}
             />
           )

@@ -46,11 +46,8 @@ function ProjectTab({
   const branch = kind === 'worktree' ? workspace.branch : undefined
 
   async function open() {
-    const { setWorkflowPanelOpen, activateWorkspace, setCurrentView } = useAppStore.getState()
-    setWorkflowPanelOpen(false)
     const pressed = document.activeElement as HTMLElement | null
-    if (!(await activateWorkspace(id))) return
-    setCurrentView('chat')
+    if (!(await useAppStore.getState().activateWorkspace(id, { inChat: true }))) return
     leaveFocusToComposer(pressed?.closest('button'))
   }
 

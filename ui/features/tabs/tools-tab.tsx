@@ -21,11 +21,7 @@ export function ToolsTab({ tool }: { tool: TextKey }) {
     <Tab
       isCurrent
       title={label}
-      onClose={() => {
-        const { setWorkflowPanelOpen, setCurrentView } = useAppStore.getState()
-        setWorkflowPanelOpen(false)
-        setCurrentView('chat')
-      }}
+      onClose={() => useAppStore.getState().setCurrentView('chat')}
       closeButton={{ title: close, label: close }}
     >
       {tool === 'workspaceTabs.team' ? <Users /> : <Settings />}

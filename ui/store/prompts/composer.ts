@@ -88,6 +88,7 @@ export const createComposerSlice: Slice<ComposerSlice> = (set, get) => ({
   insertPrompt: (text, replace = false) =>
     set(({ currentView }) => ({
       currentView: currentView === 'home' ? 'home' : 'chat',
+      workflowPanelOpen: false,
       notePickerOpen: false,
       pendingInsert: { text, nonce: Date.now(), replace },
     })),

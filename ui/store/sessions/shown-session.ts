@@ -30,7 +30,11 @@ export interface SessionSlice {
   sessionLoading: boolean
   /** The file of the session that main was asked for, before anything else of it is known. */
   awaitedSessionFile: string | null
-  switchSession: (sessionPath: string, projectPath?: string) => Promise<void>
+  switchSession: (
+    sessionPath: string,
+    projectPath?: string,
+    options?: { keepView: boolean },
+  ) => Promise<void>
   reloadActiveSession: (options?: { refreshList?: boolean }) => Promise<void>
   /** False when its project could not be opened, or the user keeps unsaved edits. */
   openSessionItem: (
@@ -48,11 +52,12 @@ export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
   sessionStats: null,
   sessionLoading: false,
   awaitedSessionFile: null,
-  switchSession: (sessionPath, projectPath) => requestSwitch(set, get, sessionPath, projectPath),
+  switchSession: (...request) => requestSwitch(set, get, ...request),
   reloadActiveSession: (options) => loadHistory(set, get, options),
   openSessionItem: async ({ path, projectPath, projectName }) => {
     const { activateWorkspace, switchSession } = get()
     let folder = projectPath
+    let keepView = false
     if (projectPath && !isWorkspaceShown(get(), projectPath)) {
       const workspace = await provideWorkspace(get, projectPath, projectName)
       // Without one main refuses the session, and the chat says why.
@@ -60,9 +65,10 @@ export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
       if (workspace && !(await activateWorkspace(workspace.id, options))) return false
       // It may be open under another path.
       if (workspace) folder = workspace.path
+      // With its project, the chat has come in front.
+      keepView = workspace !== undefined
     }
-    await switchSession(path, folder || undefined)
-    set({ currentView: 'chat' })
+    await switchSession(path, folder || undefined, { keepView })
     return true
   },
   refreshSessionState: async () => {

@@ -19,6 +19,8 @@ import type { GetStore, SetStore } from '../store'
 
 const COALESCE_MS = 40
 
+const inChat = { currentView: 'chat', composerFocusRequested: true } as const
+
 let waiting: { end: () => void } | null = null
 let pipeline: Promise<void> = Promise.resolve()
 
@@ -28,15 +30,18 @@ export function enqueueSessionStep(step: () => Promise<void>): Promise<void> {
   return pipeline
 }
 
-/** Main has closed the shown session: shows the next one, or the same once more. */
+/**
+ * Main has closed the shown session: shows the next one, or the same once more. That takes as long
+ * as the agent's end, and the workflow runs opened meanwhile stay in front.
+ */
 export async function switchFromClosed(
   set: SetStore,
   get: GetStore,
   path: string,
-  options?: { keepView: boolean },
+  { keepView = false } = {},
 ): Promise<void> {
-  leaveChat(set, { sessionLoading: true })
-  await requestSwitch(set, get, path, get().activeWorkspace?.path, options)
+  leaveChat(set, { sessionLoading: true, ...(!keepView && inChat) })
+  await requestSwitch(set, get, path, get().activeWorkspace?.path, { keepView: true })
 }
 
 /** Of a burst of requests only the last one reaches main. */
@@ -59,13 +64,14 @@ export async function requestSwitch(
   await coalesce()
   if (request.isWanted()) {
     await enqueueSessionStep(async () => {
-      if (request.isWanted()) await showSession(set, get, path, projectPath, request, keepView)
+      if (request.isWanted()) await showSession(set, get, path, projectPath, request)
     })
   }
   request.end()
 }
 
-export const chatInFront = { currentView: 'chat', composerFocusRequested: true } as const
+/** For when the user asks, not for when it is there: what they open on the way stays in front. */
+export const chatInFront = { ...inChat, workflowPanelOpen: false } as const
 
 function coalesce(): Promise<void> {
   return new Promise((resolve) => {
@@ -85,7 +91,6 @@ async function showSession(
   path: string,
   projectPath: string | undefined,
   { begin, isWanted }: SessionRequest,
-  keepView: boolean,
 ): Promise<void> {
   begin()
   const fail = (content: string) => {
@@ -112,7 +117,6 @@ async function showSession(
     const workspaceId = get().activeWorkspace?.id
     if (workspaceId) inBackground(window.vellDesktop.ui.flushPendingPrompts(workspaceId))
     set({
-      ...(!keepView && chatInFront),
       newSessionStartSuppressed: false,
       sessionLoading: runtime.status !== 'running',
       ...agentOfRuntime(runtime),

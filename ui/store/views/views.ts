@@ -30,6 +30,7 @@ export interface ViewsSlice {
   /** What a shortcut asks of the diff view, which clears it. */
   diffShortcutRequest: 'commitPush' | 'review' | null
   setDiffShortcutRequest: (request: ViewsSlice['diffShortcutRequest']) => void
+  /** Also in front of the workflow runs. */
   setCurrentView: (view: View) => void
   toggleSidebar: () => void
   toggleTerminal: () => void
@@ -58,7 +59,7 @@ export const createViewsSlice: Slice<ViewsSlice> = (set, get) => ({
   chatSidePanel: null,
   diffShortcutRequest: null,
   setDiffShortcutRequest: (diffShortcutRequest) => set({ diffShortcutRequest }),
-  setCurrentView: (currentView) => set({ currentView }),
+  setCurrentView: (currentView) => set({ currentView, workflowPanelOpen: false }),
   toggleSidebar: () => set(({ sidebarOpen }) => ({ sidebarOpen: !sidebarOpen })),
   toggleTerminal: () => set(({ terminalOpen }) => ({ terminalOpen: !terminalOpen })),
   toggleReview: () => set(({ reviewOpen }) => ({ reviewOpen: !reviewOpen })),

@@ -15,6 +15,8 @@ import type { AppStore, GetStore, SetStore } from '../store'
 export interface ActivationOptions {
   /** The caller switches to a session right after. */
   awaitingSession?: boolean
+  /** Shows the chat, whichever view is open. */
+  inChat?: boolean
   skipDirtyConfirm?: boolean
   /** Takes the words for a failure in place of the chat, which a dialog may cover. */
   onFailure?: (text: string) => void
@@ -38,15 +40,20 @@ export async function showWorkspace(
   id: string,
   {
     awaitingSession = false,
+    inChat = awaitingSession,
     skipDirtyConfirm = false,
     onFailure = (text) => addFailure(get, text),
   }: ActivationOptions = {},
 ): Promise<boolean> {
   const { activeWorkspace, awaitedWorkspaceId } = get()
-  if (activeWorkspace?.id === id && awaitedWorkspaceId === null) return true
+  const inFront = inChat ? chatInFront : { workflowPanelOpen: false }
+  if (activeWorkspace?.id === id && awaitedWorkspaceId === null) {
+    set(inFront)
+    return true
+  }
   if (!skipDirtyConfirm && !(await get().confirmDiscardEditorChanges())) return false
   const isLatest = requests.begin()
-  set({ awaitedWorkspaceId: id, ...(awaitingSession && chatInFront) })
+  set({ awaitedWorkspaceId: id, ...inFront })
   try {
     const workspace = await whileMainMoves(window.vellDesktop.workspace.setActive(id))
     get().setPermissionRulesDraft('workspace', null)

@@ -4,6 +4,7 @@ import { eventually } from '../../../test/eventually'
 import { composerWorkspaceId } from '../prompts/composer'
 import type { AppStore } from '../store'
 import { held, openStore, runtime, sessionFile, WORKSPACE } from '../testing'
+import { isChatVisible } from '../views/workflows'
 import { moveProjectTab, projectTabs } from './project-tabs'
 
 const OTHER: Workspace = { ...WORKSPACE, id: 'w2', path: '/other', createdAt: 2 }
@@ -138,6 +139,39 @@ describe('activating a workspace', () => {
     expect(get().activeWorkspace).toBe(WORKSPACE)
   })
 })
+
+const LISTED = { path: sessionFile('b'), projectPath: OTHER.path, projectName: 'other' }
+const clickNotification = async (sessionPath?: string) => {
+  const { activateWorkspaceIntent } = await import('../subscriptions')
+  await activateWorkspaceIntent({ workspaceId: 'w2', sessionPath })
+}
+
+test.each<[string, (state: AppStore) => Promise<unknown>]>([
+  ['project', ({ activateWorkspace }) => activateWorkspace('w2')],
+  ['folder', ({ openFolderAsWorkspace }) => openFolderAsWorkspace(OTHER.path)],
+  ['session', ({ openSessionItem }) => openSessionItem(LISTED)],
+  ['notification', () => clickNotification()],
+  ['notification of a session', () => clickNotification(LISTED.path)],
+])(
+  'a %s comes in front of all workflows, but not of what is opened on the way',
+  async (_, open) => {
+    const [arrive, release] = held(OTHER)
+    const { get, set, settle } = await openStore({
+      'workspace:set-active': arrive,
+      'session:resume-target': () => null,
+      'system:path-kind': () => ({ exists: true, isDirectory: true }),
+    })
+    set({ workspaces: [WORKSPACE, OTHER] })
+    get().setWorkflowPanelOpen(true)
+    const opened = open(get())
+    await eventually(() => expect(isChatVisible(get())).toBe(true))
+    get().setWorkflowPanelOpen(true)
+    await settle()
+    release()
+    await opened
+    expect(get()).toMatchObject({ activeWorkspace: OTHER, workflowPanelOpen: true })
+  },
+)
 
 test('a removed workspace leaves no draft, queue or agent, and the next one is shown', async () => {
   const { get, set, bridge } = await openStore({

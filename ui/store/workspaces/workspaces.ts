@@ -148,19 +148,18 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
         const { exists, isDirectory } = await window.vellDesktop.system.pathKind(folder)
         if (!exists || !isDirectory) {
           addFailure(get, t('store.messages.notAFolder', { path: folder }))
-          set({ currentView: 'chat' })
+          get().setCurrentView('chat')
           return false
         }
         const { vellStatus, startVell } = get()
         if (isWorkspaceShown(get(), folder)) {
-          set({ currentView: 'chat' })
+          get().setCurrentView('chat')
           if (vellStatus !== 'running') await startVell()
           return true
         }
         const workspace = await provideWorkspace(get, folder)
-        if (!workspace || !(await get().activateWorkspace(workspace.id))) return false
-        set({ currentView: 'chat' })
-        return true
+        if (!workspace) return false
+        return await get().activateWorkspace(workspace.id, { inChat: true })
       } catch (error) {
         addFailure(get, t('store.messages.openFolderError', { detail: formatIpcError(error) }))
         return false

@@ -5,7 +5,13 @@ import { leaveFocusToComposer } from '../../../controls/composer-focus'
 import { usePopover } from '../../../controls/use-popover'
 import { useTranslation } from '../../../i18n'
 import { useAppStore } from '../../../store'
-import { chooseFolder, chooseHome, fetchHomePath, pickFolder } from './choose-project'
+import {
+  chooseFolder,
+  chooseHome,
+  chooseWorkspace,
+  fetchHomePath,
+  pickFolder,
+} from './choose-project'
 import { byLastUse, chatProjectSelection } from './selection'
 
 /**
@@ -93,7 +99,7 @@ export function ChatProjectPicker() {
               name={name}
               path={path}
               isSelected={id === selected?.id}
-              onChoose={() => apply(() => useAppStore.getState().activateWorkspace(id))}
+              onChoose={() => apply(() => chooseWorkspace(id))}
             />
           ))}
           <hr />

@@ -29,7 +29,8 @@ export function useDraft(field: RefObject<HTMLTextAreaElement | null>, closePopu
   useLayoutEffect(() => {
     const { composerDrafts, saveComposerText, attachmentError, setAttachmentError } =
       useAppStore.getState()
-    if (workspaceId) adoptHomelessDraft(workspaceId)
+    // What was typed before a workspace was there, as at every start, is meant for the first one.
+    if (workspaceId) moveDraft('', workspaceId)
     endRecall()
     show(composerDrafts[workspaceId]?.text ?? '')
     if (attachmentError && attachmentError.workspaceId !== workspaceId) setAttachmentError(null)
@@ -76,11 +77,11 @@ export function useDraft(field: RefObject<HTMLTextAreaElement | null>, closePopu
   return { draftText, endRecall, recallWithKey }
 }
 
-/** What was typed before a workspace was there, as at every start, is meant for the first one. */
-function adoptHomelessDraft(workspaceId: string): void {
+/** From a workspace that the message box has left. */
+export function moveDraft(from: string, to: string): void {
   const { composerDrafts, saveComposerDraft, returnToComposer } = useAppStore.getState()
-  const draft = composerDrafts['']
+  const draft = composerDrafts[from]
   if (!draft) return
-  saveComposerDraft('', EMPTY_COMPOSER_DRAFT)
-  returnToComposer(workspaceId, draft)
+  saveComposerDraft(from, EMPTY_COMPOSER_DRAFT)
+  returnToComposer(to, draft)
 }

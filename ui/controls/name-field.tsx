@@ -35,6 +35,17 @@ export function NameField({
     else onCancel()
   }
 
+  /** Its menu gives the focus back, unless the user has clicked something else by then. */
+  function leaveFor(next: EventTarget | null) {
+    const isMenu = next instanceof Element && next.closest('.context-menu')
+    if (field.current && next !== field.current && !isMenu) finish(field.current)
+  }
+  useEffect(() => {
+    const onFocus = ({ target }: FocusEvent) => leaveFor(target)
+    document.addEventListener('focusin', onFocus)
+    return () => document.removeEventListener('focusin', onFocus)
+  })
+
   function handleKey(event: KeyboardEvent<HTMLInputElement>) {
     if (isImeComposing(event.nativeEvent)) return
     if (event.key === 'Enter') {
@@ -56,7 +67,7 @@ export function NameField({
       placeholder={placeholder}
       aria-label={placeholder}
       onKeyDown={handleKey}
-      onBlur={({ currentTarget }) => finish(currentTarget)}
+      onBlur={({ relatedTarget }) => leaveFor(relatedTarget)}
     />
   )
 }

@@ -3,6 +3,14 @@ import { callService } from './transport'
 
 const paths = new WeakMap<File, string>()
 
+/** What was dropped, by its file: the items of a replayed drop know only that. */
+const entries = new WeakMap<File, FileSystemEntry>()
+const { webkitGetAsEntry } = DataTransferItem.prototype
+DataTransferItem.prototype.webkitGetAsEntry = function () {
+  const file = this.getAsFile()
+  return webkitGetAsEntry.call(this) ?? (file && entries.get(file)) ?? null
+}
+
 export const pathOf = (file: File): string => paths.get(file) ?? ''
 
 async function learnPaths(files: File[]): Promise<void> {
@@ -45,7 +53,12 @@ export function holdFileEvents(): void {
   addEventListener(
     'drop',
     (event) => {
-      const files = [...(event.dataTransfer?.files ?? [])]
+      const files = [...(event.dataTransfer?.items ?? [])].flatMap((item) => {
+        const file = item.getAsFile()
+        const entry = item.webkitGetAsEntry()
+        if (file && entry) entries.set(file, entry)
+        return file ?? []
+      })
       hold(event, files, () => replayDrop(event, files))
     },
     true,

@@ -116,8 +116,7 @@ test('a dropped folder opens as a project, and the palette leads back to a sessi
   const palette = page.getByRole('dialog', { name: 'Command palette' })
   await converse(page, 'remember the milk')
 
-  // A drag made here hides what it holds from the chat, which would take it for a file.
-  await dropFiles(page, [second], { x: 100, y: 600 })
+  await dropFiles(page, [second], { x: 700, y: 300 })
   await page.getByText('Starts in second').waitFor()
 
   await composer(page).focus()
@@ -183,8 +182,14 @@ test('a draft and the place in a conversation outlast a visit to another view', 
   // So does the field of a new name.
   const row = page.getByRole('complementary').getByRole('button', { name: /^markdown/ })
   await row.dblclick()
-  await page.getByRole('textbox', { name: 'Session name' }).waitFor()
-  await keyboard.type('Sample')
+  const newName = page.getByRole('textbox', { name: 'Session name' })
+  await newName.fill('Example')
+  await newName.selectText()
+  // Its menu takes the focus, and the field stays open.
+  await page.evaluate(() => navigator.clipboard.writeText('Sample'))
+  await newName.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Paste' }).click()
+  await eventually(async () => expect(await newName.inputValue()).toBe('Sample'))
   await keyboard.press('Enter')
   await page.waitForFunction(() => document.activeElement?.matches('.composer-text'))
 

@@ -11,7 +11,10 @@ type Direction = 'next' | 'previous'
 
 // Each works on the state as it was when the action began.
 
-export const showChat = ({ setCurrentView }: AppStore): void => setCurrentView('chat')
+export function showChat({ setWorkflowPanelOpen, setCurrentView }: AppStore): void {
+  setWorkflowPanelOpen(false)
+  setCurrentView('chat')
+}
 
 export async function openProject({ openFolderAsWorkspace }: AppStore): Promise<void> {
   const title = t('dialogs.openProject.title')

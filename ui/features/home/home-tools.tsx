@@ -30,8 +30,10 @@ export function HomeTools() {
 }
 
 function openTool({ view }: Tool): void {
-  const { setCurrentView, openWorkflowRunsForWorkspace } = useAppStore.getState()
+  const { setCurrentView, setWorkflowPanelOpen, openWorkflowRunsForWorkspace } =
+    useAppStore.getState()
   // The runs take the place of whichever view shows them, and this one doesn't.
   setCurrentView(view ?? 'chat')
-  if (!view) openWorkflowRunsForWorkspace(null)
+  if (view) setWorkflowPanelOpen(false)
+  else openWorkflowRunsForWorkspace(null)
 }

@@ -70,6 +70,7 @@ function ActivityEntries() {
       state.workflowPanelWorkspaceId === state.activeWorkspace.id,
   )
   const setCurrentView = useAppStore((state) => state.setCurrentView)
+  const setWorkflowPanelOpen = useAppStore((state) => state.setWorkflowPanelOpen)
   const openWorkflowRuns = useAppStore((state) => state.openWorkflowRunsForWorkspace)
   const project = workspace?.name
   return (
@@ -85,7 +86,10 @@ function ActivityEntries() {
         label={t('sidebar.nav.missionControl')}
         title={t('sidebar.nav.missionControlTitle')}
         isActive={view === 'mission-control'}
-        onClick={() => setCurrentView('mission-control')}
+        onClick={() => {
+          setWorkflowPanelOpen(false)
+          setCurrentView('mission-control')
+        }}
       />
       <SidebarItem
         icon={<Workflow />}

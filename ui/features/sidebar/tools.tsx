@@ -32,6 +32,7 @@ export function Tools() {
   const { t } = useTranslation()
   const currentView = useAppStore((state) => state.currentView)
   const setCurrentView = useAppStore((state) => state.setCurrentView)
+  const setWorkflowPanelOpen = useAppStore((state) => state.setWorkflowPanelOpen)
   const openWorkflowRuns = useAppStore((state) => state.openWorkflowRunsForWorkspace)
   const isGlobalWorkflowOpen = useGlobalWorkflowOpen()
 
@@ -53,8 +54,9 @@ export function Tools() {
               title={title && t(title)}
               isActive={isActive}
               onClick={() => {
-                if (view) setCurrentView(isActive ? 'chat' : view)
-                else openWorkflowRuns(null)
+                if (!view) return openWorkflowRuns(null)
+                setWorkflowPanelOpen(false)
+                setCurrentView(isActive ? 'chat' : view)
               }}
             />
           )

@@ -21,7 +21,11 @@ export function ToolsTab({ tool }: { tool: TextKey }) {
     <Tab
       isCurrent
       title={label}
-      onClose={() => useAppStore.getState().setCurrentView('chat')}
+      onClose={() => {
+        const { setWorkflowPanelOpen, setCurrentView } = useAppStore.getState()
+        setWorkflowPanelOpen(false)
+        setCurrentView('chat')
+      }}
       closeButton={{ title: close, label: close }}
     >
       {tool === 'workspaceTabs.team' ? <Users /> : <Settings />}

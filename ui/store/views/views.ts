@@ -1,4 +1,5 @@
 import type { Slice } from '../store'
+import { isGlobalWorkflowOpen } from './workflows'
 
 export type View =
   | 'home'
@@ -30,7 +31,7 @@ export interface ViewsSlice {
   /** What a shortcut asks of the diff view, which clears it. */
   diffShortcutRequest: 'commitPush' | 'review' | null
   setDiffShortcutRequest: (request: ViewsSlice['diffShortcutRequest']) => void
-  /** Also in front of the workflow runs. */
+  /** Comes in front of all workflows; the runs of one session or project float above any view. */
   setCurrentView: (view: View) => void
   toggleSidebar: () => void
   toggleTerminal: () => void
@@ -59,7 +60,11 @@ export const createViewsSlice: Slice<ViewsSlice> = (set, get) => ({
   chatSidePanel: null,
   diffShortcutRequest: null,
   setDiffShortcutRequest: (diffShortcutRequest) => set({ diffShortcutRequest }),
-  setCurrentView: (currentView) => set({ currentView, workflowPanelOpen: false }),
+  setCurrentView: (currentView) =>
+    set((state) => ({
+      currentView,
+      workflowPanelOpen: state.workflowPanelOpen && !isGlobalWorkflowOpen(state),
+    })),
   toggleSidebar: () => set(({ sidebarOpen }) => ({ sidebarOpen: !sidebarOpen })),
   toggleTerminal: () => set(({ terminalOpen }) => ({ terminalOpen: !terminalOpen })),
   toggleReview: () => set(({ reviewOpen }) => ({ reviewOpen: !reviewOpen })),

@@ -254,3 +254,20 @@ test('a prompt that the agent was being started for comes back when the tab is c
   expect(get().sendQueues).toEqual({})
   expect(get().takeReturnedDraft('w1')?.text).toBe('early')
 })
+
+test.each(['after', 'before'])(
+  'what waits for a start comes back when that fails %s the user has gone on to a session',
+  async (when) => {
+    const { get, set } = await openStore()
+    const tab = runtime('a', { sessionPath: null, status: 'starting' })
+    const failed = { ...tab, status: 'error' } as const
+    set({ sessionState: null })
+    get().handleSessionRuntime(tab)
+    for (const text of ['one', 'two']) get().queuePrompt('w1', text, [])
+    get().handleSessionRuntime(when === 'before' ? failed : { ...tab, active: false })
+    expect(get().sendQueues.w1).toHaveLength(2)
+    get().handleSessionRuntime({ ...failed, active: false })
+    expect(get().sendQueues).toEqual({})
+    expect(get().takeReturnedDraft('w1')?.text).toBe('one\n\ntwo')
+  },
+)

@@ -204,9 +204,9 @@ describe('a prompt sent before the agent runs', () => {
     expect(get().sendQueues.w1).toMatchObject([{ text: 'second' }])
   })
 
-  test('is kept in the queue when that agent fails', async () => {
+  test('is kept in the queue when that agent fails, and goes to the next', async () => {
     const start = slowStart()
-    const { get, set, settle } = await openStore(start.answers)
+    const { get, set, bridge, settle } = await openStore(start.answers)
     set({ vellStatus: 'starting' })
     void get().startVell()
     get().queuePrompt('w1', 'go', [])
@@ -214,6 +214,12 @@ describe('a prompt sent before the agent runs', () => {
     start.finish('error')
     await settle()
     expect(get()).toMatchObject({ sendQueues: { w1: [{ text: 'go', heldAfter: 'failure' }] } })
+    set({ vellStatus: 'starting' })
+    void get().startVell()
+    await settle()
+    start.finish('running')
+    await eventually(() => expect(bridge.callsTo('vell:prompt')).toEqual([['go', undefined]]))
+    expect(get().sendQueues).toEqual({})
   })
 
   // The latter once the user has left the project.

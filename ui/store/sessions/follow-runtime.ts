@@ -34,14 +34,16 @@ function endLostTurn(set: SetStore, get: GetStore): void {
 /** Takes a record that main pushed; the chat follows the one of its session. */
 export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRuntimeInfo): void {
   const { runtimeId, status } = runtime
-  if (runtime.closed) {
+  if (runtime.returnedTask !== undefined) {
+    get().returnToComposer(runtime.workspaceId, { text: runtime.returnedTask, attachments: [] })
+  }
+  // A session without a file has no tab: left after a failed start, it is as good as closed.
+  const isOutOfReach = status === 'error' && runtime.sessionPath === null && !runtime.active
+  if (runtime.closed || isOutOfReach) {
     if (get().activeSessionRuntimeId === runtimeId) endLostTurn(set, get)
     set((state) => withoutRuntime(state, runtimeId))
     returnQueuedOfClosed(get, runtime)
     return
-  }
-  if (runtime.returnedTask !== undefined) {
-    get().returnToComposer(runtime.workspaceId, { text: runtime.returnedTask, attachments: [] })
   }
   const before = get()
   const known = before.sessionRuntimes[runtimeId]

@@ -1,5 +1,13 @@
-import { chmodSync, existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { scriptEnv } from '../../dev/agent/testing'
 import { DEFAULT_SETTINGS } from '../../shared/settings/app-settings'
@@ -10,7 +18,7 @@ import { request } from '../../test/requests'
 import { SessionTabs } from '../workspaces/runtimes/session-tabs'
 import { applySettings } from '../workspaces/runtimes/start-options'
 import { closeWorkspaces, openWorkspaces } from '../workspaces/testing'
-import type { WorkspaceManager } from '../workspaces/workspace-manager'
+import { WorkspaceManager } from '../workspaces/workspace-manager'
 import { ArchivedSessionsManager } from './archived-sessions'
 import { sanitizePath } from './project-folders'
 import { sessionIdOf } from './session-folders'
@@ -199,6 +207,49 @@ test('a project behind a link has the sessions of its folder, which opens no sec
 
   expect(await manager.createWorkspace('again', folder)).toMatchObject({ id })
   await manager.removeWorkspace(id)
+})
+
+test.each(['worktree', 'linked task'])(
+  'the conversation of a closed %s goes on in its project',
+  async (kind) => {
+    const { path: folder, name } = await workspace()
+    // Its worktrees would stand in the same folder.
+    const twin = await manager.createWorkspace('twin', repo(`twin/${basename(folder)}`))
+    const member = { name: 'main', sourcePath: folder, role: 'main' } as const
+    const set = { id: 's', name: 's', members: [member], createdAt: 1, updatedAt: 1 }
+    const tab =
+      kind === 'worktree'
+        ? await manager.createWorktreeWorkspace()
+        : await manager.createLinkedTaskWorkspace(set, { mode: 'isolated' })
+    const lines = [header({ cwd: tab.path }), says('Hello')]
+    const file = stored('vell', sanitizePath(tab.path), `tab-${round}`, lines)
+    const listed = async () => (await request('session:list')).find((entry) => entry.path === file)
+    expect(await listed()).toMatchObject({ projectPath: tab.path })
+    await manager.removeWorkspace(tab.id)
+    expect(await listed()).toMatchObject({ projectPath: folder, projectName: name })
+    // A list from before the tab was closed still names its folder.
+    expect(await manager.createWorkspace('gone', tab.path)).toMatchObject({ path: folder })
+
+    const restarted = new WorkspaceManager()
+    await restarted.initialize()
+    expect(await restarted.standingFolder(tab.path)).toBe(folder)
+    restarted.stopAll()
+    await manager.removeWorkspace(twin.id)
+  },
+)
+
+test('a conversation can be read where no agent starts', async () => {
+  const { path: folder } = await workspace()
+  const lines = [header({ cwd: folder }), says('Hello')]
+  const file = stored('vell', sanitizePath(folder), 'homeless', lines)
+  rmSync(folder, { recursive: true })
+  const { runtimeId } = await request('session:switch', file)
+  await eventually(() =>
+    expect(manager.getSessionRuntime(runtimeId)).toMatchObject({ status: 'error' }),
+  )
+  const messages = [{ role: 'user', content: 'Hello' }]
+  expect(await request('session:get-messages')).toMatchObject({ success: true, data: { messages } })
+  expect(await request('session:get-history')).toMatchObject({ messages })
 })
 
 test('a new tab that nobody used takes its file with it, a used one stays', async () => {

@@ -19,7 +19,7 @@ import {
 } from './message-limits'
 import { findLatestProjectSession } from './project-sessions'
 import { SESSION_FILE_EXTENSION } from './session-folders'
-import { exportHistory, readHistoryMessages } from './session-history'
+import { exportHistory, readHistoryMessages, readLatestMessages } from './session-history'
 import { readSessionLineage } from './session-lineage'
 import { listSessions } from './session-list'
 import { isWithinSessionRoots } from './session-roots'
@@ -91,7 +91,7 @@ function registerStoreHandlers(
   const list = async () => {
     try {
       await manager.pruneEmptySessionRuntimes()
-      return await listSessions(manager.getWorkspaces())
+      return await listSessions(manager.getWorkspaces(), (folder) => manager.standingFolder(folder))
     } catch {
       return []
     }
@@ -132,6 +132,19 @@ function registerAgentSessionHandlers(
   const runningAgent = () => {
     const agent = manager.getActiveVellManager()
     return agent?.getStatus().status === 'running' ? agent : null
+  }
+  /** Where an agent can't start, for want of its folder perhaps, what was said stays readable. */
+  const readableSession = () => {
+    const agent = manager.getActiveVellManager()
+    const isReadable = agent && ['running', 'error'].includes(agent.getStatus().status)
+    return isReadable ? manager.sessionPathFor(agent) : null
+  }
+  const storedMessages = async () => {
+    const sessionPath = readableSession()
+    const messages = sessionPath && (await readLatestMessages(sessionPath))
+    if (!messages) return null
+    const reply = { id: '', type: 'response' as const, success: true, data: { messages } }
+    return trimGetMessagesResponse(reply)
   }
   /** Forking moves the agent to a new file: learn which. */
   const refreshOwner = async (agent: VellRpcManager) => {
@@ -176,7 +189,7 @@ function registerAgentSessionHandlers(
   )
   handle('session:get-messages', async () => {
     const agent = runningAgent()
-    if (!agent) return null
+    if (!agent) return storedMessages()
     const reply = await agent.sendCommand<AgentMessagesData>({ type: 'get_messages' })
     const sessionPath = agent.getEngineKind() === 'qor' ? manager.sessionPathFor(agent) : null
     return trimGetMessagesResponse(
@@ -188,8 +201,7 @@ function registerAgentSessionHandlers(
     () => manager.getActiveVellManager()?.getStreamingText() ?? null,
   )
   handle('session:get-history', async (page) => {
-    const agent = runningAgent()
-    const sessionPath = agent && manager.sessionPathFor(agent)
+    const sessionPath = readableSession()
     const messages = sessionPath && (await readHistoryMessages(sessionPath))
     if (!messages) return null
     const shown = pageSessionHistoryMessages(messages, typeof page === 'number' ? page : 1)

@@ -5,21 +5,25 @@ import type { DialogResult } from '../../shared/types/system'
 import { isRecord } from '../../shared/values'
 import { chooseExportPath, writeExport } from '../base/file-dialogs'
 import { sessionHistoryToMarkdown } from './history-markdown'
-import { readSessionEntries } from './session-file'
+import { readSessionEntries, readSessionEntriesTail } from './session-file'
 import { sessionIdOf } from './session-folders'
+import type { SessionRecord } from './session-records'
 
 const MAX_HISTORY_SESSION_BYTES = 128 * 1024 * 1024
 const MAX_NAME_CHARS = 80
 
+const messagesOf = (entries: SessionRecord[] | null): AgentMessage[] | null =>
+  entries?.flatMap(({ type, message }) =>
+    type === 'message' && isRecord(message) ? [message as AgentMessage] : [],
+  ) ?? null
+
 /** Every message of a session in the order of its file; null when that can't be read. */
-export async function readHistoryMessages(sessionPath: string): Promise<AgentMessage[] | null> {
-  const entries = await readSessionEntries(sessionPath, MAX_HISTORY_SESSION_BYTES)
-  return (
-    entries?.flatMap(({ type, message }) =>
-      type === 'message' && isRecord(message) ? [message as AgentMessage] : [],
-    ) ?? null
-  )
-}
+export const readHistoryMessages = async (sessionPath: string) =>
+  messagesOf(await readSessionEntries(sessionPath, MAX_HISTORY_SESSION_BYTES))
+
+/** The same, but of a file that is too large for it the end. */
+export const readLatestMessages = async (sessionPath: string) =>
+  messagesOf(await readSessionEntriesTail(sessionPath, MAX_HISTORY_SESSION_BYTES))
 
 const withoutReserved = (name: string) => name.replace(/[\\/:*?"<>|]+/g, '-')
 

@@ -19,6 +19,9 @@ const MAX_SESSION_LIST = 100
 const FOLDER_CONCURRENCY = 4
 const LABEL_CONCURRENCY = 24
 
+/** Where a conversation that was held in a folder goes on. */
+type StandingFolder = (folder: string) => Promise<string>
+
 interface Found
   extends SessionFile,
     Pick<SessionListEntry, 'engine' | 'projectPath' | 'projectName'> {
@@ -53,6 +56,7 @@ async function withLabels(
   { file, metadata, usedAt }: DatedSession<Found>,
   workspaces: readonly Workspace[],
   linked: Map<string, Workspace>,
+  standingFolder: StandingFolder,
 ): Promise<SessionListEntry> {
   const { header, name, preview, contentState } = metadata
   const { isMatched, modifiedAt: _, ...entry } = file
@@ -66,7 +70,7 @@ async function withLabels(
   labelled.vellSessionId = header.id
   const isOwn = isMatched && !(await isOfOtherProject(entry.path, header.cwd, entry.projectPath))
   if (!header.cwd || isOwn) return labelled
-  const folder = resolve(header.cwd)
+  const folder = await standingFolder(resolve(header.cwd))
   const workspace =
     workspaces.find(({ path }) => pathsEqual(path, folder)) ?? linked.get(pathGroupKey(folder))
   const projectPath = workspace?.path ?? folder
@@ -74,7 +78,10 @@ async function withLabels(
 }
 
 /** The newest sessions of both agents, without those that nobody has written in. */
-export async function listSessions(workspaces: readonly Workspace[]): Promise<SessionListEntry[]> {
+export async function listSessions(
+  workspaces: readonly Workspace[],
+  standingFolder: StandingFolder = async (folder) => folder,
+): Promise<SessionListEntry[]> {
   const byFolder = new Map(
     workspaces.map((workspace) => [pathGroupKey(sanitizePath(workspace.path)), workspace]),
   )
@@ -88,7 +95,7 @@ export async function listSessions(workspaces: readonly Workspace[]): Promise<Se
     if (newest.push(session) === MAX_SESSION_LIST) break
   }
   const entries = await mapWithConcurrency(newest, LABEL_CONCURRENCY, (one) =>
-    withLabels(one, workspaces, linked),
+    withLabels(one, workspaces, linked, standingFolder),
   )
   return entries.filter(({ contentState }) => contentState !== 'empty')
 }

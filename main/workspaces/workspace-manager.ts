@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { t } from '../../shared/i18n'
-import { pathsEqual } from '../../shared/paths'
+import { baseName, pathsEqual } from '../../shared/paths'
 import type { VellStartOptions } from '../../shared/types/agent'
 import type { FileChangeEvent } from '../../shared/types/files'
 import type { RepoSet } from '../../shared/types/git'
@@ -15,6 +15,7 @@ import { awaitVellAgentInstalled } from '../agent/install/shipped-release'
 import { agentExtensionPath } from '../agent/resources'
 import { VellRpcManager } from '../agent/run/process-manager'
 import { exists } from '../base/exists'
+import { resolvedPath } from '../base/real-path'
 import { expectAnswer } from '../base/silent-drive'
 import type { FileService } from '../files/file-service'
 import { withWorkspaceRepositories } from '../git/workspace-lock'
@@ -84,6 +85,11 @@ export class WorkspaceManager {
     return workspace
   }
 
+  /** Where a conversation that was held in a folder goes on. */
+  standingFolder(folder: string): Promise<string> {
+    return this.list.standingFolder(folder)
+  }
+
   getActiveWorkspaceId(): string | null {
     return this.list.activeId
   }
@@ -91,10 +97,12 @@ export class WorkspaceManager {
   async createWorkspace(name: string, path: string): Promise<Workspace> {
     const open = this.list.records.find((workspace) => pathsEqual(workspace.path, path))
     if (open) return this.setActiveWorkspace(open.id)
+    const folder = await this.list.standingFolder(path)
     // Two projects on one folder would keep each other from its sessions.
-    const linked = await this.list.findLinked(path)
+    const linked = await this.list.findLinked(folder)
     if (linked) return linked
-    const workspace = this.list.append({ ...this.list.newRecord(name, path), kind: 'folder' })
+    const ownName = folder === path ? name : baseName(folder)
+    const workspace = this.list.append({ ...this.list.newRecord(ownName, folder), kind: 'folder' })
     if (!this.list.activeId) {
       this.list.activeId = workspace.id
       this.announceActive()
@@ -162,11 +170,12 @@ export class WorkspaceManager {
     const workspace = this.list.require(workspaceId)
     await this.endProgramsOf(workspaceId)
     this.list.dropFileService(workspaceId)
+    const folder = await resolvedPath(workspace.path)
     const result = await this.removeCheckouts(workspace)
     // Until now the user could still open a session or a terminal in it.
     await this.endProgramsOf(workspaceId)
 
-    this.list.drop(workspaceId)
+    this.list.drop(workspace, folder)
     const wasActive = this.list.activeId === workspaceId
     if (wasActive) {
       this.list.activeId = this.list.records[0]?.id ?? null

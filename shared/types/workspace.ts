@@ -39,6 +39,8 @@ export interface FolderWorkspace extends WorkspaceBase {
 export interface WorktreeWorkspace extends WorkspaceBase {
   kind: 'worktree'
   repoRoot: string
+  /** The folder of the project that it was made from. */
+  sourcePath?: string
   branch?: string
   baseRef?: string
   sourceWasDirty?: boolean

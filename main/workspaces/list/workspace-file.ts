@@ -7,6 +7,8 @@ import { BackedUpFile, type Parsed } from '../../base/backed-up-file'
 export interface WorkspaceState {
   workspaces: Workspace[]
   activeWorkspaceId: string | null
+  /** By the folder of each closed tab, that of its project. */
+  closedTabs: Record<string, string>
 }
 
 const KINDS = ['folder', 'worktree', 'repoSet']
@@ -39,8 +41,12 @@ function parseWorkspaceState(text: string): Parsed<WorkspaceState> | undefined {
     kind: record.kind ?? 'folder',
   })) as Workspace[]
   const activeWorkspaceId = isString(value.activeWorkspaceId) ? value.activeWorkspaceId : null
+  const closed = Object.entries(isRecord(value.closedTabs) ? value.closedTabs : {})
+  const closedTabs = Object.fromEntries(
+    closed.filter((entry): entry is [string, string] => isString(entry[1])),
+  )
   return {
-    content: { workspaces, activeWorkspaceId },
+    content: { workspaces, activeWorkspaceId, closedTabs },
     isWhole: records.length === value.workspaces.length,
   }
 }

@@ -1,12 +1,15 @@
 import { t } from '../../../shared/i18n'
-import { pathsEqual } from '../../../shared/paths'
+import { pathGroupKey, pathsEqual } from '../../../shared/paths'
 import type { Workspace } from '../../../shared/types/workspace'
 import type { VellRpcManager } from '../../agent/run/process-manager'
 import { appLog } from '../../base/app-log'
 import { getGuiDataPath } from '../../base/data-dir'
 import { resolvedPath } from '../../base/real-path'
+import { canEnter } from '../../base/silent-drive'
 import { FileService } from '../../files/file-service'
 import { openWorkspaceFile, type WorkspaceState } from './workspace-file'
+
+const MAX_CLOSED_TABS = 200
 
 const WORKSPACE_COLORS = [
   '#3b82f6',
@@ -24,6 +27,14 @@ const WORKSPACE_COLORS = [
 export const newWorkspaceId = (): string =>
   `ws-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
 
+/** The user's own folder behind a tab. */
+export function projectFolder(workspace: Workspace): string {
+  if (workspace.kind === 'worktree') return workspace.sourcePath ?? workspace.repoRoot
+  if (workspace.kind === 'folder') return workspace.path
+  const main = workspace.linkedTask.repos.find(({ role }) => role === 'main')
+  return main?.sourcePath ?? workspace.path
+}
+
 /** The workspaces in the order of their making, each with its own agent manager and file service. */
 export class WorkspaceList {
   records: Workspace[] = []
@@ -32,6 +43,7 @@ export class WorkspaceList {
   readonly fileServices = new Map<string, FileService>()
   private nextColorIndex = 0
   private isUnsaved = false
+  private closedTabs: WorkspaceState['closedTabs'] = {}
   private readonly file = openWorkspaceFile(getGuiDataPath('workspaces.json'))
 
   constructor(private readonly createManager: () => VellRpcManager) {}
@@ -41,12 +53,17 @@ export class WorkspaceList {
     if (!stored) return
     this.records = stored.workspaces
     this.activeId = stored.activeWorkspaceId
+    this.closedTabs = stored.closedTabs
     for (const { id, path } of stored.workspaces) this.equip(id, path)
   }
 
   /** What can't be saved now is part of the next save, at the latest that of the quit. */
   async save(): Promise<void> {
-    const state: WorkspaceState = { workspaces: this.records, activeWorkspaceId: this.activeId }
+    const state: WorkspaceState = {
+      workspaces: this.records,
+      activeWorkspaceId: this.activeId,
+      closedTabs: this.closedTabs,
+    }
     try {
       await this.file.write(JSON.stringify(state, null, 2))
       this.isUnsaved = false
@@ -101,8 +118,18 @@ export class WorkspaceList {
     return workspace
   }
 
-  drop(workspaceId: string): void {
-    this.records = this.records.filter(({ id }) => id !== workspaceId)
+  /** `folder` is where its agents worked, with links resolved. */
+  drop(workspace: Workspace, folder: string): void {
+    this.records = this.records.filter(({ id }) => id !== workspace.id)
+    if (workspace.kind === 'folder') return
+    const closed = { ...this.closedTabs, [pathGroupKey(folder)]: projectFolder(workspace) }
+    this.closedTabs = Object.fromEntries(Object.entries(closed).slice(-MAX_CLOSED_TABS))
+  }
+
+  /** Where a conversation goes on: with a closed tab's worktree gone, in its project. */
+  async standingFolder(folder: string): Promise<string> {
+    const project = this.closedTabs[pathGroupKey(folder)]
+    return project && (await canEnter(folder)) === false ? project : folder
   }
 
   /** Points the workspace's file, diff and git panels at another folder. */

@@ -27,7 +27,7 @@ import {
   worktreeTargetPath,
 } from '../../git/worktrees'
 import { isManagedWorktreePath, managedWorktreesDir, physicalPath } from './managed-worktrees'
-import { newWorkspaceId, type WorkspaceList } from './workspace-list'
+import { newWorkspaceId, projectFolder, type WorkspaceList } from './workspace-list'
 
 const GENERATED_BRANCH_PREFIX = 'vell/'
 const TASK_LABEL_LENGTH = 60
@@ -104,6 +104,7 @@ async function findOrCreateWorktree(
     ...list.newRecord(name || `${source.name} · tab`, targetPath, id),
     kind: 'worktree',
     repoRoot: repository.repoRoot,
+    sourcePath: projectFolder(source),
     branch,
     baseRef: repository.head,
     sourceWasDirty: repository.status !== '',

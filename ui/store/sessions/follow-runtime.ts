@@ -103,7 +103,13 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
   const isUnread = known?.status !== 'running' && isHistoryUnread(runtimeId)
   // An agent may name its file only once it has written to it.
   const mustLoad = hasNewFile || isUnread || get().sessionLoading
-  if (status !== 'running' || isHistoryLoading(runtimeId)) return
+  if (isHistoryLoading(runtimeId)) return
+  const isChatEmpty = get().messages.every(({ role }) => role === 'system')
+  // What was said stands in its file, also where no agent starts.
+  if (status === 'error' && sessionPath && isChatEmpty) {
+    void get().reloadActiveSession({ refreshList: false })
+  }
+  if (status !== 'running') return
   if (!mustLoad) {
     // An agent that main has started again may have another model or thinking level.
     if (known && known.status !== 'running') void get().refreshSessionState()

@@ -17,14 +17,14 @@ import { enqueueSessionStep } from './switch'
 
 const PARSE_CHUNK = 50
 
-/** Fills the chat with the history that the shown session's agent holds. */
+/** Fills the chat with the shown session's history, which can be read also where no agent starts. */
 export async function loadHistory(
   set: SetStore,
   get: GetStore,
   { refreshList = true }: { refreshList?: boolean } = {},
 ): Promise<void> {
   const { vellStatus, activeSessionRuntimeId: runtimeId, messages: before } = get()
-  if (vellStatus !== 'running') return
+  if (vellStatus !== 'running' && vellStatus !== 'error') return
   const isShown = whileShown(get)
   const load = beginHistoryLoad(runtimeId)
   const isCurrent = () => load.isLatest() && isShown()

@@ -312,6 +312,14 @@ test('a history whose agent ended before it was read comes from the next one', a
   await eventually(() => expect(contents()).toEqual(['assistant: kept']))
 })
 
+test('a history is shown also where no agent starts', async () => {
+  const { get, contents } = await openStore()
+  get().handleSessionRuntime(runtime('a', { status: 'starting' }))
+  get().handleSessionRuntime(runtime('a', { status: 'error', pid: null }))
+  await eventually(() => expect(contents()).toEqual(['assistant: history of a']))
+  expect(get()).toMatchObject({ vellStatus: 'error', sessionLoading: false })
+})
+
 test('statistics of a session that was left are dropped', async () => {
   const [late, answer] = held(reply({ totalMessages: 99 }))
   const { get, set, settle } = await openStore({

@@ -110,6 +110,8 @@ export async function adoptMainSideActivation(
   previousId: string | null,
 ): Promise<void> {
   const { activeWorkspace } = get()
+  // Sessions may stand under another project now.
+  scheduleSessionListRefresh(get)
   if ((activeWorkspace?.id ?? null) === previousId) return
   beginNavigation()
   arriveAtSession()

@@ -54,11 +54,13 @@ const isStepSession = ({ name }: SessionMetadata) => STEP_SESSION_NAME.test(name
 export async function findLatestProjectSession(
   engine: AgentEngineKind,
   projectPath: string,
+  isTaken: (sessionPath: string) => boolean = () => false,
 ): Promise<string | null> {
   for await (const { file, metadata } of lastUsedFirst(await filesOfProject(engine, projectPath))) {
     const { header, contentState } = metadata
     // What a full disk or a lost power left is no session, and no agent would start with it.
     if (header === null || contentState === 'empty' || isStepSession(metadata)) continue
+    if (isTaken(file.path)) continue
     if (!(await isOfOtherProject(file.path, header.cwd, projectPath))) return file.path
   }
   return null

@@ -124,6 +124,20 @@ test('a workspace resumes its newest session that holds something', async () => 
   expect(await request('session:resume-target', '/nowhere')).toBeNull()
 })
 
+test('a task in the folder of a project resumes no session that is open there', async () => {
+  const { path: folder } = await workspace()
+  const store = (name: string, age: number) =>
+    stored('vell', sanitizePath(folder), name, [header({ cwd: folder }), says('x')], age)
+  const own = store('of the task', 20)
+  await running((await request('session:switch', store('of the project', 10))).runtimeId)
+  const member = { name: 'main', sourcePath: folder, role: 'main' } as const
+  const set = { id: 's', name: 's', members: [member], createdAt: 1, updatedAt: 1 }
+  const task = await manager.createLinkedTaskWorkspace(set, { mode: 'inPlace' })
+  manager.setActiveWorkspace(task.id)
+  expect(await request('session:resume-target', folder)).toBe(own)
+  await manager.removeWorkspace(task.id)
+})
+
 test('what the steps of a workflow keep is not taken for the conversation', async () => {
   const { path: folder } = await workspace()
   const store = (file: string, name: string, age: number) => {

@@ -39,7 +39,10 @@ async function findResumeTarget(manager: WorkspaceManager, cwd: string): Promise
   const open = manager.getWorkspaceSessionRuntime(workspace.id)
   if (open) return open.sessionPath
   if (!(await loadAppSettings()).resumeLastSession) return null
-  return findLatestProjectSession(await findConfiguredEngineKind(), workspace.path)
+  // A linked task can work in the folder of a project. Neither gets what the other has open.
+  const isTaken = (path: string) =>
+    (manager.getSessionRuntimeForPath(path)?.workspaceId ?? workspace.id) !== workspace.id
+  return findLatestProjectSession(await findConfiguredEngineKind(), workspace.path, isTaken)
 }
 
 export function registerSessionHandlers(deps: SessionHandlerDeps): void {

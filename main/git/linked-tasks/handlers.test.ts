@@ -1,9 +1,12 @@
 import { chmodSync, existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { RepoSetMember, ShipRequest } from '../../../shared/types/git'
 import { eventually } from '../../../test/eventually'
 import { gitSandbox } from '../../../test/git'
 import { request } from '../../../test/requests'
+import { sanitizePath } from '../../sessions/project-folders'
+import { getSessionsRoot } from '../../sessions/session-roots'
 import { closeWorkspaces, openWorkspaces } from '../../workspaces/testing'
 import type { WorkspaceManager } from '../../workspaces/workspace-manager'
 import { registerGitConveyorHandlers } from '../conveyor-handlers'
@@ -75,6 +78,23 @@ test('while a task ships, nothing else changes its repositories', async () => {
   const closed = await manager.removeWorkspace(task.id)
   expect(closed).toEqual({ worktreeRemoved: true, preservedWorktreePaths: [task.path] })
   expect(existsSync(`${task.path}/.env`)).toBe(true)
+})
+
+test('a task that works in place begins with a conversation of its own', async () => {
+  const project = member('shared', 'main')
+  const folder = join(getSessionsRoot(), sanitizePath(project.sourcePath))
+  const records = [
+    { type: 'session', id: 's', cwd: project.sourcePath },
+    { type: 'message', id: 'm', message: { role: 'user', content: "The project's" } },
+  ]
+  write(folder, { 'last.jsonl': records.map((record) => `${JSON.stringify(record)}\n`).join('') })
+  const members = [project, member('beside', 'linked')]
+  const set = await request('repo-set:save', { name: 'Shared', members })
+  const { id } = await request('linked-task:create', { setId: set.id, mode: 'inPlace' })
+  await eventually(() =>
+    expect(manager.getSessionRuntimes(id)).toMatchObject([{ sessionPath: expect.any(String) }]),
+  )
+  expect(manager.getSessionRuntimes(id)[0]?.sessionPath).not.toBe(join(folder, 'last.jsonl'))
 })
 
 test('a request of the wrong shape runs nothing', async () => {

@@ -115,7 +115,8 @@ export function registerLinkedTaskHandlers({
     const set = await sets.get(options.setId)
     const settings = await loadAppSettings()
     const workspace = await workspaceManager.createLinkedTaskWorkspace(set, options)
-    startNewTabInBackground(workspaceManager, workspace, settings)
+    // The last session of a folder that it works on in place is the project's.
+    startNewTabInBackground(workspaceManager, workspace, { ...settings, resumeLastSession: false })
     return workspace
   })
   handle('linked-task:add-repo', (workspaceId, path) => {

@@ -312,6 +312,17 @@ test('a history whose agent ended before it was read comes from the next one', a
   await eventually(() => expect(contents()).toEqual(['assistant: kept']))
 })
 
+test('an open session is shown where it is open, though another workspace has its folder', async () => {
+  const task = { ...WORKSPACE, id: 'w2' }
+  const { get, set, bridge } = await openStore({ 'workspace:set-active': () => task })
+  set({ workspaces: [WORKSPACE, task] })
+  get().handleSessionRuntime(runtime('b', { workspaceId: task.id, active: false }))
+  const session = { path: sessionFile('b'), projectPath: task.path, projectName: '' }
+  expect(await get().openSessionItem(session)).toBe(true)
+  expect(bridge.callsTo('workspace:set-active')).toEqual([[task.id]])
+  expect(get()).toMatchObject({ activeWorkspace: task, activeSessionRuntimeId: 'b' })
+})
+
 test('a history is shown also where no agent starts', async () => {
   const { get, contents } = await openStore()
   get().handleSessionRuntime(runtime('a', { status: 'starting' }))

@@ -6,7 +6,7 @@ import { readSessionState } from '../shown/reported'
 import { createStaleGuard } from '../stale-guard'
 import type { Slice } from '../store'
 import { loadHistory } from './history'
-import { isWorkspaceShown, provideWorkspace } from './provide-workspace'
+import { isWorkspaceShown, provideWorkspace, workspaceWithSession } from './provide-workspace'
 import { requestSwitch } from './switch'
 
 interface SessionState extends AgentSessionState {
@@ -55,11 +55,13 @@ export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
   switchSession: (...request) => requestSwitch(set, get, ...request),
   reloadActiveSession: (options) => loadHistory(set, get, options),
   openSessionItem: async ({ path, projectPath, projectName }) => {
-    const { activateWorkspace, switchSession } = get()
+    const { activateWorkspace, switchSession, activeWorkspace } = get()
     let folder = projectPath
     let keepView = false
-    if (projectPath && !isWorkspaceShown(get(), projectPath)) {
-      const workspace = await provideWorkspace(get, projectPath, projectName)
+    const owner = workspaceWithSession(get(), path)
+    const isElsewhere = owner !== undefined && owner.id !== activeWorkspace?.id
+    if (isElsewhere || (projectPath && !isWorkspaceShown(get(), projectPath))) {
+      const workspace = owner ?? (await provideWorkspace(get, projectPath, projectName))
       // Without one main refuses the session, and the chat says why.
       const options = { awaitingSession: true }
       if (workspace && !(await activateWorkspace(workspace.id, options))) return false

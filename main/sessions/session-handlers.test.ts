@@ -252,6 +252,18 @@ test.each(['worktree', 'linked task'])(
   },
 )
 
+test('so does that of a tab closed long ago, unless two projects have its name', async () => {
+  const { path: folder } = await workspace()
+  const name = basename(folder)
+  const cwd = path(`data/worktrees/${name}/${name}-ws-1`)
+  const file = stored('vell', sanitizePath(cwd), `old-${round}`, [header({ cwd }), says('Hello')])
+  const listed = async () => (await request('session:list')).find((entry) => entry.path === file)
+  expect(await listed()).toMatchObject({ projectPath: folder })
+  const twin = await manager.createWorkspace('twin', repo(`other/${name}`))
+  expect(await listed()).toMatchObject({ projectPath: cwd })
+  await manager.removeWorkspace(twin.id)
+})
+
 test('a conversation can be read where no agent starts', async () => {
   const { path: folder } = await workspace()
   const lines = [header({ cwd: folder }), says('Hello')]

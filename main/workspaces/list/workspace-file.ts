@@ -3,12 +3,12 @@ import type { Workspace } from '../../../shared/types/workspace'
 import { isRecord, parseJson } from '../../../shared/values'
 import { isString } from '../../base/arguments'
 import { BackedUpFile, type Parsed } from '../../base/backed-up-file'
+import type { ClosedTabs } from './closed-tabs'
 
 export interface WorkspaceState {
   workspaces: Workspace[]
   activeWorkspaceId: string | null
-  /** By the folder of each closed tab, that of its project. */
-  closedTabs: Record<string, string>
+  closedTabs: ClosedTabs
 }
 
 const KINDS = ['folder', 'worktree', 'repoSet']

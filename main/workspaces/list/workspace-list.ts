@@ -1,15 +1,13 @@
 import { t } from '../../../shared/i18n'
-import { pathGroupKey, pathsEqual } from '../../../shared/paths'
+import { pathsEqual } from '../../../shared/paths'
 import type { Workspace } from '../../../shared/types/workspace'
 import type { VellRpcManager } from '../../agent/run/process-manager'
 import { appLog } from '../../base/app-log'
 import { getGuiDataPath } from '../../base/data-dir'
 import { resolvedPath } from '../../base/real-path'
-import { canEnter } from '../../base/silent-drive'
 import { FileService } from '../../files/file-service'
+import { standingFolder, withClosedTab } from './closed-tabs'
 import { openWorkspaceFile, type WorkspaceState } from './workspace-file'
-
-const MAX_CLOSED_TABS = 200
 
 const WORKSPACE_COLORS = [
   '#3b82f6',
@@ -26,14 +24,6 @@ const WORKSPACE_COLORS = [
 
 export const newWorkspaceId = (): string =>
   `ws-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-
-/** The user's own folder behind a tab. */
-export function projectFolder(workspace: Workspace): string {
-  if (workspace.kind === 'worktree') return workspace.sourcePath ?? workspace.repoRoot
-  if (workspace.kind === 'folder') return workspace.path
-  const main = workspace.linkedTask.repos.find(({ role }) => role === 'main')
-  return main?.sourcePath ?? workspace.path
-}
 
 /** The workspaces in the order of their making, each with its own agent manager and file service. */
 export class WorkspaceList {
@@ -121,15 +111,12 @@ export class WorkspaceList {
   /** `folder` is where its agents worked, with links resolved. */
   drop(workspace: Workspace, folder: string): void {
     this.records = this.records.filter(({ id }) => id !== workspace.id)
-    if (workspace.kind === 'folder') return
-    const closed = { ...this.closedTabs, [pathGroupKey(folder)]: projectFolder(workspace) }
-    this.closedTabs = Object.fromEntries(Object.entries(closed).slice(-MAX_CLOSED_TABS))
+    this.closedTabs = withClosedTab(this.closedTabs, workspace, folder)
   }
 
-  /** Where a conversation goes on: with a closed tab's worktree gone, in its project. */
-  async standingFolder(folder: string): Promise<string> {
-    const project = this.closedTabs[pathGroupKey(folder)]
-    return project && (await canEnter(folder)) === false ? project : folder
+  /** Where a conversation that was held in a folder goes on. */
+  standingFolder(folder: string): Promise<string> {
+    return standingFolder(folder, this.closedTabs, this.records)
   }
 
   /** Points the workspace's file, diff and git panels at another folder. */

@@ -26,8 +26,9 @@ import {
   worktreeBranchName,
   worktreeTargetPath,
 } from '../../git/worktrees'
+import { projectFolder } from './closed-tabs'
 import { isManagedWorktreePath, managedWorktreesDir, physicalPath } from './managed-worktrees'
-import { newWorkspaceId, projectFolder, type WorkspaceList } from './workspace-list'
+import { newWorkspaceId, type WorkspaceList } from './workspace-list'
 
 const GENERATED_BRANCH_PREFIX = 'vell/'
 const TASK_LABEL_LENGTH = 60

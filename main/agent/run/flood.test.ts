@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AgentEvent } from '../../../shared/types/agent'
-import { DeltaJoiner } from '../rpc/delta-joiner'
+import { EventJoiner } from '../rpc/event-joiner'
 import { OutputPace } from './output-pace'
 
 const delta = (text: string, offset: number, type = 'text_delta', contentIndex = 0) => ({
@@ -10,7 +10,7 @@ const delta = (text: string, offset: number, type = 'text_delta', contentIndex =
 
 test('pieces of text that arrive together are one event, in their place among others', () => {
   const seen: AgentEvent[] = []
-  const joiner = new DeltaJoiner((event) => seen.push(event))
+  const joiner = new EventJoiner((event) => seen.push(event))
   const end = { type: 'message_end' }
   for (const event of [delta('a', 0), delta('b', 1), delta('t', 0, 'thinking_delta')]) {
     joiner.take(event)
@@ -27,6 +27,31 @@ test('pieces of text that arrive together are one event, in their place among ot
     delta('d', 0, 'text_delta', 1),
     end,
     delta('e', 0),
+  ])
+})
+
+const report = (toolCallId: string, text: string, details?: object) => ({
+  type: 'tool_execution_update',
+  toolCallId,
+  partialResult: { content: text ? [{ type: 'text', text }] : [], ...(details && { details }) },
+})
+
+test('of what each tool reports at once the last is all, but for what it leaves out', () => {
+  const seen: AgentEvent[] = []
+  const joiner = new EventJoiner((event) => seen.push(event))
+  const end = { type: 'tool_execution_end', toolCallId: '1' }
+  for (const event of [report('1', 'a'), report('2', 'A'), delta('t', 0), report('1', 'ab')]) {
+    joiner.take(event)
+  }
+  for (const event of [report('2', 'AB', { by: 1 }), report('1', '', { by: 2 })]) joiner.take(event)
+  for (const event of [end, report('1', 'again')]) joiner.take(event)
+  joiner.flush()
+  expect(seen).toEqual([
+    delta('t', 0),
+    report('2', 'AB', { by: 1 }),
+    report('1', 'ab', { by: 2 }),
+    end,
+    report('1', 'again'),
   ])
 })
 

@@ -20,7 +20,7 @@ import { expectAnswer } from '../../base/silent-drive'
 import { getConfiguredEngineKind, resolveStartCli } from '../find/cli'
 import { expectChildren } from '../process/process-groups'
 import { FORCE_KILL_TIMEOUT_MS, terminateTree } from '../process/process-tree'
-import { DeltaJoiner } from '../rpc/delta-joiner'
+import { EventJoiner } from '../rpc/event-joiner'
 import { LineReader } from '../rpc/line-reader'
 import {
   type AgentRpcCommand,
@@ -94,7 +94,7 @@ type AttemptOutcome = 'ready' | 'crashed' | 'timeout' | 'aborted'
 export class VellRpcManager extends EventEmitter<VellRpcEvents> {
   private readonly startupTimeouts: Required<VellStartupTimeouts>
   private readonly protocol: RpcProtocol
-  private readonly deltas = new DeltaJoiner((event) => this.report(event))
+  private readonly joiner = new EventJoiner((event) => this.report(event))
   /** The number of events emitted so far. */
   private reported = 0
   private process: ChildProcess | null = null
@@ -126,7 +126,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
       onReady: () => this.markReady?.(),
       onEvent: (event) => {
         if (event.type === 'tool_execution_start' && this.process) expectChildren(this.process)
-        this.deltas.take(event)
+        this.joiner.take(event)
       },
       onParseError: (line) => this.emit('parse-error', line),
       onOwingChange: () => this.emit('owing-change'),
@@ -413,12 +413,12 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
         this.startupSawOutput = true
         const before = this.reported
         lines.push(chunk)
-        this.deltas.flush()
+        this.joiner.flush()
         pace.rest(this.reported - before)
       },
       onOutputEnd: () => {
         lines.end()
-        this.deltas.flush()
+        this.joiner.flush()
       },
       onErrorText: (text) => {
         this.capture(text)
@@ -430,7 +430,7 @@ export class VellRpcManager extends EventEmitter<VellRpcEvents> {
       detach()
       pace.goOn()
       lines.close()
-      this.deltas.drop()
+      this.joiner.drop()
     }
   }
 

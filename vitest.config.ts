@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -9,6 +9,8 @@ const USERS = /^(GIT|LC|XDG|npm_config|QOR|VELL_(AGENT|CODING|DESKTOP|TEAMS))_|^
 
 for (const name of Object.keys(process.env)) if (USERS.test(name)) delete process.env[name]
 process.umask(0o022)
+// On macOS it lies behind a link, and programs name the folder that the link leads to.
+process.env.TMPDIR = realpathSync(tmpdir())
 const home = mkdtempSync(join(tmpdir(), 'vell-test-home-'))
 process.once('exit', () => rmSync(home, { recursive: true, force: true }))
 Object.assign(process.env, {

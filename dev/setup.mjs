@@ -12,6 +12,15 @@ const installedPackages = join(root, 'node_modules', '.package-lock.json')
 const stamp = join(root, 'node_modules', '.setup-lock')
 const systemStamp = join(root, 'node_modules', '.setup-system')
 
+const installation = [
+  'ci',
+  // NODE_ENV=production and npm's own settings may leave these out, and nothing runs without them.
+  ...['--include=dev', '--include=optional'],
+  // Only what fetches Electron wants a newer Node, and the application does without.
+  '--engine-strict=false',
+  ...['--no-audit', '--no-fund', '--loglevel=error'],
+]
+
 function run(command, args, env = {}) {
   console.log(`> ${command} ${args.join(' ')}`)
   const { status } = spawnSync(command, args, {
@@ -23,19 +32,17 @@ function run(command, args, env = {}) {
   return status === 0
 }
 
-/** What is wanted and what npm says is there: either may change without the other. */
+/** What is wanted, how it is installed and what npm says is there: each may change by itself. */
 function fingerprint() {
-  const hash = createHash('sha256').update(readFileSync(wantedPackages))
+  const hash = createHash('sha256').update(`${installation}`).update(readFileSync(wantedPackages))
   if (existsSync(installedPackages)) hash.update(readFileSync(installedPackages))
   return hash.digest('hex')
 }
 
 function installPackages() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint()) return
-  // Only what fetches Electron wants a newer Node, and the application does without.
-  const options = ['--no-audit', '--no-fund', '--loglevel=error', '--engine-strict=false']
   // Packages put in by hand count too: npm's own record is then newer than the lock file's.
-  if (!isComplete() && !run('npm', ['ci', ...options])) process.exit(1)
+  if (!isComplete() && !run('npm', installation)) process.exit(1)
   writeFileSync(stamp, fingerprint())
 }
 
@@ -44,6 +51,8 @@ function isComplete() {
   if (!existsSync(installedPackages)) return false
   const read = (path) => JSON.parse(readFileSync(path, 'utf8')).packages
   const installed = read(installedPackages)
+  // Of the optional ones each system has its own, but none does without.
+  if (!Object.values(installed).some(({ optional }) => optional)) return false
   return Object.entries(read(wantedPackages)).every(
     ([path, { version, optional }]) =>
       path === '' || optional || installed[path]?.version === version,

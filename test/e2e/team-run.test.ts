@@ -372,6 +372,7 @@ test('a team in trouble says so, and can be stopped', async () => {
   await say(page, 'run sleep 600')
   await chain.getByRole('button', { name: /In progress/ }).click()
   await log.getByText('In progress').waitFor()
+  await log.getByText('Error: This failure was asked for').waitFor()
   await say(page, 'list')
   await chain.getByText('#5').waitFor()
   await page.getByText('The team works on it').nth(2).waitFor()

@@ -33,6 +33,8 @@ export function parseStoredMessage(source: unknown): ChatMessage[] {
   if (!message) return []
   const failure = message.role === 'assistant' && isRecord(source) ? failureOf(source) : null
   if (!failure) return [message]
+  // A transcript that grows is read again and again, and its rows are known by their ids.
+  const reason = { ...failure, id: `${message.id}::failure` }
   const isBlank = !message.content && !message.thinking && !message.toolCalls && !message.stopped
-  return isBlank ? [failure] : [message, failure]
+  return isBlank ? [reason] : [message, reason]
 }

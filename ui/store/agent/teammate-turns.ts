@@ -3,6 +3,7 @@ import type { AgentEvent } from '../../../shared/types/agent'
 import type { TeamActiveReport, TeamMemberEvent } from '../../../shared/types/teams'
 import { isRecord } from '../../../shared/values'
 import { parseAgentMessage } from '../../model/messages/agent-message'
+import { parseStoredMessage } from '../../model/messages/failed-answers'
 import type { ChatMessage } from '../../model/messages/types'
 import { placeStreamedDelta } from '../chat/streamed-text'
 import type { StreamingToolCall, StreamingToolCalls } from '../shown/live-turn'
@@ -16,7 +17,7 @@ export interface LiveTeamMessage {
 
 export interface TeammateTurn {
   live: LiveTeamMessage | null
-  /** The live message, once it is complete: the session file has it by now, or soon. */
+  /** The last row of the live message, once that is complete: the session file has it by now, or soon. */
   finished: ChatMessage | null
   /** Counts what may have reached the session file. */
   ends: number
@@ -45,7 +46,8 @@ export function followTurn(turn: TeammateTurn, event: AgentEvent): TeammateTurn 
     case 'message_end': {
       const message = isAssistant(event.message) ? parseAgentMessage(event.message) : null
       const ends = turn.ends + 1
-      return message ? { live: liveFrom(message), finished: message, ends } : { ...turn, ends }
+      const finished = parseStoredMessage(event.message).at(-1)
+      return message && finished ? { live: liveFrom(message), finished, ends } : { ...turn, ends }
     }
     case 'agent_end':
       return { ...turn, ends: turn.ends + 1 }

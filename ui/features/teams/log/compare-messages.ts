@@ -5,9 +5,9 @@ const COMPARED_HEAD_CHARS = 200
 /** Times may have lost their fraction in the file. */
 const CLOCK_TOLERANCE_MS = 1000
 
-/** Whether a transcript has a finished message already: it is then the last of its agent. */
+/** Whether a transcript has a finished message already: it is then the last of its kind. */
 export function hasMessage(messages: readonly ChatMessage[], finished: ChatMessage): boolean {
-  const last = messages.findLast(({ role }) => role === 'assistant')
+  const last = messages.findLast(({ role }) => role === finished.role)
   return (
     last !== undefined &&
     last.timestamp > finished.timestamp - CLOCK_TOLERANCE_MS &&

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { parseAgentMessage } from '../../../model/messages/agent-message'
+import { parseStoredMessage } from '../../../model/messages/failed-answers'
 import type { ChatMessage } from '../../../model/messages/types'
+import { followTurn } from '../../../store/agent/teammate-turns'
 import { hasMessage } from './compare-messages'
 import { nextView, type TeamTranscriptView } from './use-teammate-transcript'
 
@@ -39,4 +41,26 @@ test.each([
   ],
 ])('the transcript has a message: %s', (has, stored, finished) => {
   expect(hasMessage([stored, ...read('later')], finished)).toBe(has)
+})
+
+test.each([
+  ['before its first word', '', 1],
+  ['after some words', 'I begin.', 2],
+])('an answer that failed %s says why, once, and the next one is awaited', (_, text, rows) => {
+  const answer = (id: string, said: string, more: object) => ({
+    ...{ id, role: 'assistant', timestamp: 1e12, ...more },
+    content: [{ type: 'text', text: said }],
+  })
+  const failed = answer('a', text, { stopReason: 'error', errorMessage: 'Overloaded' })
+  const stored = () => parseStoredMessage(failed)
+  const shown = nextView({ kind: 'loading' }, stored())
+  expect(nextView(shown, stored())).toBe(shown)
+  expect(stored().map(({ content }) => content)).toEqual([text, 'Error: Overloaded'].slice(-rows))
+
+  const isStored = (message: object) => {
+    const turn = { live: null, finished: null, ends: 0 }
+    return hasMessage(stored(), followTurn(turn, { type: 'message_end', message }).finished!)
+  }
+  expect(isStored(failed)).toBe(true)
+  expect(isStored(answer('b', 'Done.', { stopReason: 'stop' }))).toBe(false)
 })

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useRepeatedRead } from '../../../controls/use-repeated-read'
-import { parseAgentMessage } from '../../../model/messages/agent-message'
+import { parseStoredMessage } from '../../../model/messages/failed-answers'
 import type { ChatMessage } from '../../../model/messages/types'
 import {
   type LiveTeamMessage,
@@ -43,9 +43,7 @@ export function useTeammateTranscript({
         .getTranscript(runtimeId, memberName)
         .catch(() => null)
       const messages =
-        answer?.kind === 'messages'
-          ? answer.messages.map(parseAgentMessage).filter((message) => message !== null)
-          : null
+        answer?.kind === 'messages' ? answer.messages.flatMap(parseStoredMessage) : null
       setView((shown) => nextView(shown, messages))
       const { finished } = teammateTurn(runtimeId, memberName)
       const isBehind = finished !== null && !(messages && hasMessage(messages, finished))

@@ -105,8 +105,9 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
   const mustLoad = hasNewFile || isUnread || get().sessionLoading
   if (isHistoryLoading(runtimeId)) return
   const isChatEmpty = get().messages.every(({ role }) => role === 'system')
-  // What was said stands in its file, also where no agent starts.
-  if (status === 'error' && sessionPath && isChatEmpty) {
+  // What was said stands in its file, also where no agent starts. After an earlier failure, a
+  // session that is opened again is about to be tried again.
+  if (status === 'error' && known?.status !== 'error' && sessionPath && isChatEmpty) {
     void get().reloadActiveSession({ refreshList: false })
   }
   if (status !== 'running') return

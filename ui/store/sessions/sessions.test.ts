@@ -331,6 +331,23 @@ test('a history is shown also where no agent starts', async () => {
   expect(get()).toMatchObject({ vellStatus: 'error', sessionLoading: false })
 })
 
+test('a session that failed to start loads while it is tried again', async () => {
+  const failed = runtime('b', { status: 'error', pid: null })
+  const { get, settle, contents } = await openStore({
+    'session:switch': () => {
+      get().handleSessionRuntime(failed)
+      return failed
+    },
+    'session:get-messages': () => null,
+  })
+  get().handleSessionRuntime({ ...failed, active: false })
+  await get().switchSession(sessionFile('b'))
+  get().handleSessionRuntime({ ...failed, status: 'starting' })
+  await settle()
+  expect(contents()).toEqual([])
+  expect(get().sessionLoading).toBe(true)
+})
+
 test('statistics of a session that was left are dropped', async () => {
   const [late, answer] = held(reply({ totalMessages: 99 }))
   const { get, set, settle } = await openStore({

@@ -121,7 +121,7 @@ async function showSession(
       sessionLoading: runtime.status !== 'running',
       ...agentOfRuntime(runtime),
     })
-    void get().reloadActiveSession({ refreshList: false })
+    if (runtime.status === 'running') void get().reloadActiveSession({ refreshList: false })
     if (isBusy(runtime)) set({ isStreaming: true, reattachedMidTurn: true })
     scheduleSessionListRefresh(get)
   } catch (error) {

@@ -38,8 +38,7 @@ export async function initialize(): Promise<void> {
 function adoptRuntimes(runtimes: SessionRuntimeInfo[]): void {
   runtimes.forEach(useAppStore.getState().handleSessionRuntime)
   useAppStore.setState(({ sessionRuntimes }) => {
-    const known = runtimes.filter(({ runtimeId }) => runtimeId in sessionRuntimes)
-    const listed = known.map(({ runtimeId }) => [runtimeId, sessionRuntimes[runtimeId]!])
+    const listed = runtimes.map(({ runtimeId }) => [runtimeId, sessionRuntimes[runtimeId]!])
     return { sessionRuntimes: { ...Object.fromEntries(listed), ...sessionRuntimes } }
   })
 }

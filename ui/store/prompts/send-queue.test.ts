@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { SessionRuntimeInfo } from '../../../shared/types/workspace'
 import { eventually } from '../../../test/eventually'
 import {
   held,
@@ -240,7 +241,10 @@ test.each([
   expect(get().takeReturnedDraft('w1')?.text).toBe('one\n\ntwo')
 })
 
-test('a prompt that the agent was being started for comes back when the tab is closed meanwhile', async () => {
+test.each<[string, Partial<SessionRuntimeInfo>]>([
+  ['is closed', { closed: true }],
+  ['is left and the start fails', { status: 'error' }],
+])('a prompt that the agent was being started for comes back when the tab %s', async (_, end) => {
   const [late, finish] = held({ ...RUNNING, status: 'stopped', pid: null } as const)
   const { get, set, settle } = await openStore({ 'vell:start': late })
   const tab = runtime('a', { status: 'stopped', sessionPath: null })
@@ -248,7 +252,7 @@ test('a prompt that the agent was being started for comes back when the tab is c
   get().queuePrompt('w1', 'early', [])
   const sent = get().sendQueuedPromptNow('w1', get().sendQueues.w1![0]!.id)
   await settle()
-  get().handleSessionRuntime({ ...tab, active: false, closed: true })
+  get().handleSessionRuntime({ ...tab, active: false, ...end })
   finish()
   await sent
   expect(get().sendQueues).toEqual({})
@@ -269,5 +273,7 @@ test.each(['after', 'before'])(
     get().handleSessionRuntime({ ...failed, active: false })
     expect(get().sendQueues).toEqual({})
     expect(get().takeReturnedDraft('w1')?.text).toBe('one\n\ntwo')
+    // Mission Control still tells of the failure.
+    expect(get().sessionRuntimes.a).toMatchObject({ status: 'error' })
   },
 )

@@ -75,7 +75,9 @@ export const createSendQueueSlice: Slice<SendQueueSlice> = (set, get) => ({
     const isShown = whileShown(get)
     get().removeQueuedPrompt(workspaceId, promptId)
     if (await deliverPrompt(set, get, composePrompt(prompt.text, prompt.attachments))) return
-    const isOpen = Object.values(get().sessionRuntimes).some((tab) => isForRuntime(prompt, tab))
+    const isOpen = Object.values(get().sessionRuntimes).some(
+      (tab) => isForRuntime(prompt, tab) && !isOutOfReach(tab),
+    )
     if (!isOpen && !isForAnySession(prompt)) {
       get().returnToComposer(workspaceId, joinDrafts(prompt))
       return
@@ -112,6 +114,10 @@ export function returnQueuedFor(get: GetStore, workspaceId: string, file?: strin
     (prompt) => prompt.awaitsSession && (prompt.session.file === file || isForAnySession(prompt)),
   )
 }
+
+/** Left after a failed start, a session without a file has no tab that leads back to its queue. */
+export const isOutOfReach = ({ status, sessionPath, active }: SessionRuntimeInfo): boolean =>
+  status === 'error' && sessionPath === null && !active
 
 /** Returns a closed tab's queue to the composer: sending it on a later reopen would surprise. */
 export function returnQueuedOfClosed(get: GetStore, closed: SessionRuntimeInfo): void {

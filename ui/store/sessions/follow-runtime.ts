@@ -5,7 +5,7 @@ import { addFailure } from '../chat/messages'
 import { completeTurn } from '../chat/turn'
 import { acceptedPromptAwaitsRun, forgetPrompt } from '../prompts/agent-runs'
 import { holdSendQueue, withSessionFile } from '../prompts/queued'
-import { returnQueuedOfClosed } from '../prompts/send-queue'
+import { isOutOfReach, returnQueuedOfClosed } from '../prompts/send-queue'
 import { watchStoppedSteers } from '../prompts/stopped-steers'
 import { chatMemory } from '../shown/chat-memory'
 import { isHistoryLoading, isHistoryUnread } from '../shown/history-loads'
@@ -34,16 +34,14 @@ function endLostTurn(set: SetStore, get: GetStore): void {
 /** Takes a record that main pushed; the chat follows the one of its session. */
 export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRuntimeInfo): void {
   const { runtimeId, status } = runtime
-  if (runtime.returnedTask !== undefined) {
-    get().returnToComposer(runtime.workspaceId, { text: runtime.returnedTask, attachments: [] })
-  }
-  // A session without a file has no tab: left after a failed start, it is as good as closed.
-  const isOutOfReach = status === 'error' && runtime.sessionPath === null && !runtime.active
-  if (runtime.closed || isOutOfReach) {
+  if (runtime.closed) {
     if (get().activeSessionRuntimeId === runtimeId) endLostTurn(set, get)
     set((state) => withoutRuntime(state, runtimeId))
     returnQueuedOfClosed(get, runtime)
     return
+  }
+  if (runtime.returnedTask !== undefined) {
+    get().returnToComposer(runtime.workspaceId, { text: runtime.returnedTask, attachments: [] })
   }
   const before = get()
   const known = before.sessionRuntimes[runtimeId]
@@ -62,6 +60,7 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
       ...(isStopped && { sessionLoading: false }),
     }),
   }))
+  if (isOutOfReach(runtime)) returnQueuedOfClosed(get, runtime)
   if (!isShown) return
   if (isBetweenSessions()) arriveAtSession()
   // Main has begun a session: the turn in the chat is of the one that is left, and goes on there.

@@ -1,6 +1,6 @@
 import { t } from '../../shared/i18n'
 import type { GitConveyorStatus } from '../../shared/types/git'
-import { runOnPaths } from './changed-paths'
+import { listNames, runOnPaths } from './changed-paths'
 import { type CheckoutState, readCheckoutState } from './checkout-state'
 import { physicalWorktreeRoot } from './commit-selection'
 import { getGitConveyorStatus, hasNoRepository } from './conveyor-status'
@@ -25,7 +25,18 @@ export async function listLocalBranches(cwd: string): Promise<string[]> {
 
 /** Repositories within keep their own changes, whatever is checked out around them. */
 const hasChanges = ({ dirtyFiles, dirtySubmodules, innerRepositories }: CheckoutState) =>
-  dirtyFiles > dirtySubmodules.length + innerRepositories
+  dirtyFiles > dirtySubmodules.length + innerRepositories.length
+
+/**
+ * Where git is set to update submodules too, it would reset one that only the other branch knows, and
+ * lose what was changed in it.
+ */
+async function optionsToKeep(inner: string[], cwd: string, branch: string): Promise<string[]> {
+  if (inner.length === 0) return []
+  const args = ['ls-tree', '-r', '-z', '--full-tree', '--name-only', `refs/heads/${branch}`]
+  const known = new Set(await listNames(args, cwd))
+  return inner.some((path) => known.has(path)) ? ['--no-recurse-submodules'] : []
+}
 
 /** Git refused because of files that it ignores, and so shows nowhere: name them. */
 async function ignoredFilesRefusal(
@@ -64,8 +75,10 @@ export async function switchLocalBranch(cwd: string, branch: string): Promise<Gi
     const worktreeRoot = await physicalWorktreeRoot(cwd)
     await runOnPaths(['add', '--update'], worktreeRoot, before.rewrittenFiles).catch(() => {})
   }
+  const keepInner = await optionsToKeep(before.innerRepositories, cwd, branch)
   try {
-    await changeWithGit(['switch', '--no-guess', '--no-overwrite-ignore', '--', branch], cwd)
+    const options = ['--no-guess', '--no-overwrite-ignore', ...keepInner]
+    await changeWithGit(['switch', ...options, '--', branch], cwd)
   } catch (error) {
     throw (await ignoredFilesRefusal(cwd, branch, error, before)) ?? error
   }

@@ -17,7 +17,7 @@ export interface CheckoutState {
   /** Submodules on the right commit but with changes inside: there is nothing to commit of them here. */
   dirtySubmodules: string[]
   /** Worktrees and clones that git doesn't know here: each counts as one new file. */
-  innerRepositories: number
+  innerRepositories: string[]
   /** Unmerged, also where no merge is under way, as after a `git stash pop`. */
   conflictedFiles: string[]
   /** They merely got other line endings, and count as unchanged. */
@@ -45,11 +45,11 @@ const pathOf = (row: string, fields = FIELDS_BEFORE_PATH) =>
 function parseCheckoutState(rows: string[]) {
   const headers = new Map<string, string>()
   const dirtySubmodules: string[] = []
+  const innerRepositories: string[] = []
   const conflictedFiles: string[] = []
   const written: string[] = []
   let tracked = 0
   let untracked = 0
-  let innerRepositories = 0
   const fields = rows.values()
   for (const field of fields) {
     const kind = field[0]
@@ -58,7 +58,7 @@ function parseCheckoutState(rows: string[]) {
       headers.set(name, value)
     } else if (kind === '?') {
       untracked++
-      if (isFolder(field)) innerRepositories++
+      if (isFolder(field)) innerRepositories.push(nameOf(field.slice('? '.length, -1)))
     } else if (kind === '1' || kind === '2' || kind === 'u') {
       // The old name of a moved file stands in a field of its own.
       if (kind === '2') fields.next()

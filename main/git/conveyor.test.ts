@@ -601,3 +601,16 @@ test('repositories within keep nobody from another branch, and stay', async () =
   write(dir, { new: 'n' })
   await expect(switchLocalBranch(dir, 'main')).rejects.toThrow('Commit or discard')
 })
+
+test('a submodule that another branch left behind keeps its changes on the way back', async () => {
+  const source = repo('source', { b: 'b' })
+  const dir = repo('parent', { a: 'a' })
+  git(dir, 'switch', '--quiet', '--create', 'topic')
+  git(dir, '-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', source, 'child')
+  commit(dir, 'With child')
+  git(dir, 'switch', '--quiet', 'main')
+  git(dir, 'config', 'submodule.recurse', 'true')
+  write(dir, { 'child/b': 'changed' })
+  expect(await switchLocalBranch(dir, 'topic')).toMatchObject({ branch: 'topic', dirtyFiles: 1 })
+  expect(raw(dir, 'child/b')).toBe('changed')
+})

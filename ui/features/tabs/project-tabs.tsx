@@ -1,6 +1,5 @@
 import { Boxes, Folder, GitBranch } from 'lucide-react'
 import type { Workspace } from '../../../shared/types/workspace'
-import { leaveFocusToComposer } from '../../controls/composer-focus'
 import { useTranslation } from '../../i18n'
 import { useAppStore } from '../../store'
 import { projectTabs } from '../../store/workspaces/project-tabs'
@@ -45,17 +44,11 @@ function ProjectTab({
   const KindIcon = KIND_ICONS[kind]
   const branch = kind === 'worktree' ? workspace.branch : undefined
 
-  async function open() {
-    const pressed = document.activeElement as HTMLElement | null
-    if (!(await useAppStore.getState().activateWorkspace(id, { inChat: true }))) return
-    leaveFocusToComposer(pressed?.closest('button'))
-  }
-
   return (
     <Tab
       title={branch ? `${path}\n${branch}` : path}
       isCurrent={isCurrent}
-      onOpen={open}
+      onOpen={() => void useAppStore.getState().activateWorkspace(id, { inChat: true })}
       onClose={() => void useAppStore.getState().removeWorkspace(id)}
       closeButton={
         isClosable

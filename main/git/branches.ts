@@ -1,6 +1,6 @@
 import { t } from '../../shared/i18n'
 import type { GitConveyorStatus } from '../../shared/types/git'
-import { listNames, runOnPaths } from './changed-paths'
+import { LITERAL_PATH, listNames, runOnPaths } from './changed-paths'
 import { type CheckoutState, readCheckoutState } from './checkout-state'
 import { physicalWorktreeRoot } from './commit-selection'
 import { getGitConveyorStatus, hasNoRepository } from './conveyor-status'
@@ -33,9 +33,9 @@ const hasChanges = ({ dirtyFiles, dirtySubmodules, innerRepositories }: Checkout
  */
 async function optionsToKeep(inner: string[], cwd: string, branch: string): Promise<string[]> {
   if (inner.length === 0) return []
-  const args = ['ls-tree', '-r', '-z', '--full-tree', '--name-only', `refs/heads/${branch}`]
-  const known = new Set(await listNames(args, cwd))
-  return inner.some((path) => known.has(path)) ? ['--no-recurse-submodules'] : []
+  const args = ['ls-tree', '-r', '-z', '--full-tree', '--name-only', `refs/heads/${branch}`, '--']
+  const known = await listNames([...args, ...inner.map((path) => LITERAL_PATH + path)], cwd)
+  return inner.some((path) => known.includes(path)) ? ['--no-recurse-submodules'] : []
 }
 
 /** Git refused because of files that it ignores, and so shows nowhere: name them. */

@@ -52,9 +52,10 @@ function filesIn(folder: string | undefined): string[] {
  */
 async function changesRules(targets: string[], cwd: string): Promise<boolean> {
   if (targets.length === 0) return false
-  const { global } = await ruleFiles(cwd)
-  const folders = [cwd, ...mappedRepositories().map(({ workPath }) => workPath)]
-  const rules = (await Promise.all(folders.map(ruleFiles))).flatMap(Object.values)
+  const linked = mappedRepositories().map(({ workPath }) => ruleFiles(workPath))
+  const [own, ...others] = await Promise.all([ruleFiles(cwd), ...linked])
+  const { global } = own
+  const rules = [own, ...others].flatMap(Object.values)
   const settings = filesIn(global && dirname(global))
   const files = [repoMapPath(), ...rules, ...settings].map((file) => file && place(file))
   const settingsFolder = global && place(dirname(global))

@@ -21,6 +21,9 @@ const COALESCE_MS = 40
 
 const inChat = { currentView: 'chat', composerFocusRequested: true } as const
 
+/** For when the user asks, not for when it is there: what they open on the way stays in front. */
+export const chatInFront = { ...inChat, workflowPanelOpen: false } as const
+
 let waiting: { end: () => void } | null = null
 let pipeline: Promise<void> = Promise.resolve()
 
@@ -69,9 +72,6 @@ export async function requestSwitch(
   }
   request.end()
 }
-
-/** For when the user asks, not for when it is there: what they open on the way stays in front. */
-export const chatInFront = { ...inChat, workflowPanelOpen: false } as const
 
 function coalesce(): Promise<void> {
   return new Promise((resolve) => {

@@ -130,13 +130,8 @@ export const releaseSendQueue = (set: SetStore, get: GetStore): void =>
 /** What may go to the shown session without the user's doing, oldest first. */
 export const duePrompts = (state: AppStore): QueuedPrompt[] =>
   state.sendQueues[shownWorkspaceId(state)]?.filter(
-    (prompt) =>
-      (prompt.heldAfter === null || awaitsStart(prompt)) && isForShownSession(state, prompt),
+    (prompt) => prompt.heldAfter === null && isForShownSession(state, prompt),
   ) ?? []
-
-/** The start that it waited for failed, and may succeed when it is tried again. */
-const awaitsStart = ({ awaitsSession, heldAfter }: QueuedPrompt) =>
-  awaitsSession && heldAfter === 'failure'
 
 /** At the end of a turn: the next prompt goes out, unless something went wrong. */
 export function settleSendQueue(set: SetStore, get: GetStore, failed: boolean): void {

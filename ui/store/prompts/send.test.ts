@@ -204,7 +204,7 @@ describe('a prompt sent before the agent runs', () => {
     expect(get().sendQueues.w1).toMatchObject([{ text: 'second' }])
   })
 
-  test('is kept in the queue when that agent fails, and goes to the next', async () => {
+  test('waits for the user when that agent fails, also once the next one runs', async () => {
     const start = slowStart()
     const { get, set, bridge, settle } = await openStore(start.answers)
     set({ vellStatus: 'starting' })
@@ -218,8 +218,10 @@ describe('a prompt sent before the agent runs', () => {
     void get().startVell()
     await settle()
     start.finish('running')
-    await eventually(() => expect(bridge.callsTo('vell:prompt')).toEqual([['go', undefined]]))
-    expect(get().sendQueues).toEqual({})
+    await settle()
+    expect(bridge.callsTo('vell:prompt')).toEqual([])
+    await get().sendQueuedPromptNow('w1', get().sendQueues.w1![0]!.id)
+    expect(bridge.callsTo('vell:prompt')).toEqual([['go', undefined]])
   })
 
   // The latter once the user has left the project.

@@ -56,11 +56,11 @@ export async function findLatestProjectSession(
   projectPath: string,
   isTaken: (sessionPath: string) => boolean = () => false,
 ): Promise<string | null> {
-  for await (const { file, metadata } of lastUsedFirst(await filesOfProject(engine, projectPath))) {
+  const files = (await filesOfProject(engine, projectPath)).filter(({ path }) => !isTaken(path))
+  for await (const { file, metadata } of lastUsedFirst(files)) {
     const { header, contentState } = metadata
     // What a full disk or a lost power left is no session, and no agent would start with it.
     if (header === null || contentState === 'empty' || isStepSession(metadata)) continue
-    if (isTaken(file.path)) continue
     if (!(await isOfOtherProject(file.path, header.cwd, projectPath))) return file.path
   }
   return null

@@ -124,17 +124,39 @@ test('a workspace resumes its newest session that holds something', async () => 
   expect(await request('session:resume-target', '/nowhere')).toBeNull()
 })
 
-test('a task in the folder of a project resumes no session that is open there', async () => {
-  const { path: folder } = await workspace()
+test('a project and a task in its folder each resume their own session', async () => {
+  const { id, path: folder } = await workspace()
   const store = (name: string, age: number) =>
     stored('vell', sanitizePath(folder), name, [header({ cwd: folder }), says('x')], age)
-  const own = store('of the task', 20)
-  await running((await request('session:switch', store('of the project', 10))).runtimeId)
+  const [older, ofProject, newer] = [store('older', 30), store('other', 20), store('newer', 10)]
   const member = { name: 'main', sourcePath: folder, role: 'main' } as const
   const set = { id: 's', name: 's', members: [member], createdAt: 1, updatedAt: 1 }
   const task = await manager.createLinkedTaskWorkspace(set, { mode: 'inPlace' })
   manager.setActiveWorkspace(task.id)
-  expect(await request('session:resume-target', folder)).toBe(own)
+  const target = () => request('session:resume-target', folder)
+  expect(await target()).toBeNull()
+  for (const file of [newer, older]) {
+    const { runtimeId } = await running((await request('session:switch', file)).runtimeId)
+    await request('session:close-runtime', runtimeId)
+  }
+  expect(await target()).toBe(newer)
+  manager.setActiveWorkspace(id)
+  // A tab that is closed can leave one in front that was not the last to be active.
+  task.lastActiveAt = Date.now() + 1000
+  expect(await target()).toBe(ofProject)
+
+  const afterRestart = async () => {
+    const restarted = new WorkspaceManager()
+    await restarted.initialize()
+    restarted.stopAll()
+    return restarted.getWorkspace(task.id)
+  }
+  expect(await afterRestart()).toMatchObject({ sessions: [newer, older] })
+  await request('session:switch', newer)
+  expect(task.sessions).toEqual([older])
+  delete task.sessions
+  await manager.renameWorkspace(task.id, 'older task')
+  expect(await afterRestart()).toMatchObject({ sessions: [] })
   await manager.removeWorkspace(task.id)
 })
 
@@ -251,18 +273,6 @@ test.each(['worktree', 'linked task'])(
     await manager.removeWorkspace(twin.id)
   },
 )
-
-test('so does that of a tab closed long ago, unless two projects have its name', async () => {
-  const { path: folder } = await workspace()
-  const name = basename(folder)
-  const cwd = path(`data/worktrees/${name}/${name}-ws-1`)
-  const file = stored('vell', sanitizePath(cwd), `old-${round}`, [header({ cwd }), says('Hello')])
-  const listed = async () => (await request('session:list')).find((entry) => entry.path === file)
-  expect(await listed()).toMatchObject({ projectPath: folder })
-  const twin = await manager.createWorkspace('twin', repo(`other/${name}`))
-  expect(await listed()).toMatchObject({ projectPath: cwd })
-  await manager.removeWorkspace(twin.id)
-})
 
 test('a conversation can be read where no agent starts', async () => {
   const { path: folder } = await workspace()

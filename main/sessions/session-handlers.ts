@@ -34,14 +34,18 @@ interface SessionHandlerDeps {
 }
 
 async function findResumeTarget(manager: WorkspaceManager, cwd: string): Promise<string | null> {
-  const workspace = manager.getWorkspaces().find(({ path }) => pathsEqual(path, cwd))
+  const workspaces = manager.getWorkspaces()
+  // A linked task can work in the folder of a project: the one that is shown is meant.
+  const shownFirst = [manager.getActiveWorkspace(), ...workspaces]
+  const workspace = shownFirst.find((one) => one && pathsEqual(one.path, cwd))
   if (!workspace) return null
   const open = manager.getWorkspaceSessionRuntime(workspace.id)
   if (open) return open.sessionPath
   if (!(await loadAppSettings()).resumeLastSession) return null
-  // A linked task can work in the folder of a project. Neither gets what the other has open.
+  // Such a task goes on only with a session of its own, and the project only with the others.
+  const task = workspace.sessions && workspace
   const isTaken = (path: string) =>
-    (manager.getSessionRuntimeForPath(path)?.workspaceId ?? workspace.id) !== workspace.id
+    workspaces.find(({ sessions }) => sessions?.includes(path)) !== task
   return findLatestProjectSession(await findConfiguredEngineKind(), workspace.path, isTaken)
 }
 

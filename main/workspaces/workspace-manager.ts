@@ -58,6 +58,7 @@ export class WorkspaceManager {
   constructor(resolveAgentResource = agentExtensionPath) {
     const isTrusted = (folder: string) => workspaceTrustStore.isTrusted(folder)
     this.linkedTasks = new LinkedTasks(this.list, this.watchers, isTrusted, resolveAgentResource)
+    this.onSessionRuntime((tab) => this.list.noteSession(tab))
   }
 
   async initialize(): Promise<void> {

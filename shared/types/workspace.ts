@@ -30,6 +30,8 @@ interface WorkspaceBase {
   createdAt: number
   lastActiveAt: number
   color: string
+  /** Kept by a task that works in the folder of a project: the other sessions there are the project's. */
+  sessions?: string[]
 }
 
 export interface FolderWorkspace extends WorkspaceBase {

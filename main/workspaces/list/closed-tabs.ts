@@ -1,10 +1,6 @@
-import { basename, dirname } from 'node:path'
-import { pathGroupKey, pathsEqual } from '../../../shared/paths'
+import { pathGroupKey } from '../../../shared/paths'
 import type { Workspace } from '../../../shared/types/workspace'
-import { resolvedPath } from '../../base/real-path'
 import { canEnter } from '../../base/silent-drive'
-import { slugifyWorktreePart } from '../../git/worktrees'
-import { managedWorktreesDir } from './managed-worktrees'
 
 const MAX_CLOSED_TABS = 200
 
@@ -27,26 +23,7 @@ export function withClosedTab(tabs: ClosedTabs, workspace: Workspace, folder: st
 }
 
 /** Where a conversation goes on: with a closed tab's worktree gone, in its project. */
-export async function standingFolder(
-  folder: string,
-  tabs: ClosedTabs,
-  workspaces: readonly Workspace[],
-): Promise<string> {
-  const project = tabs[pathGroupKey(folder)] ?? (await projectByName(folder, workspaces))
+export async function standingFolder(folder: string, tabs: ClosedTabs): Promise<string> {
+  const project = tabs[pathGroupKey(folder)]
   return project && (await canEnter(folder)) === false ? project : folder
-}
-
-/** Of a tab that was closed before we kept note of them, if its folder's name leaves no doubt. */
-async function projectByName(
-  folder: string,
-  workspaces: readonly Workspace[],
-): Promise<string | undefined> {
-  const group = dirname(folder)
-  const [project, ...others] = workspaces.filter(
-    ({ kind, path }) =>
-      kind === 'folder' && slugifyWorktreePart(basename(path)) === basename(group),
-  )
-  if (!project || others.length > 0) return undefined
-  const isOurs = pathsEqual(dirname(group), await resolvedPath(managedWorktreesDir()))
-  return isOurs ? project.path : undefined
 }

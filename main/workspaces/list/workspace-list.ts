@@ -1,6 +1,6 @@
 import { t } from '../../../shared/i18n'
 import { pathsEqual } from '../../../shared/paths'
-import type { Workspace } from '../../../shared/types/workspace'
+import type { SessionRuntimeInfo, Workspace } from '../../../shared/types/workspace'
 import type { VellRpcManager } from '../../agent/run/process-manager'
 import { appLog } from '../../base/app-log'
 import { getGuiDataPath } from '../../base/data-dir'
@@ -44,7 +44,7 @@ export class WorkspaceList {
     this.records = stored.workspaces
     this.activeId = stored.activeWorkspaceId
     this.closedTabs = stored.closedTabs
-    for (const { id, path } of stored.workspaces) this.equip(id, path)
+    for (const workspace of stored.workspaces) this.equip(workspace)
   }
 
   /** What can't be saved now is part of the next save, at the latest that of the quit. */
@@ -104,7 +104,7 @@ export class WorkspaceList {
 
   append<T extends Workspace>(workspace: T): T {
     this.records.push(workspace)
-    this.equip(workspace.id, workspace.path)
+    this.equip(workspace)
     return workspace
   }
 
@@ -116,7 +116,21 @@ export class WorkspaceList {
 
   /** Where a conversation that was held in a folder goes on. */
   standingFolder(folder: string): Promise<string> {
-    return standingFolder(folder, this.closedTabs, this.records)
+    return standingFolder(folder, this.closedTabs)
+  }
+
+  /** Where a task shares the folder of a project, a session belongs to the one that opened it last. */
+  noteSession({ workspaceId, sessionPath }: SessionRuntimeInfo): void {
+    if (!sessionPath) return
+    for (const workspace of this.records) {
+      const { id, sessions } = workspace
+      const isOwn = id === workspaceId
+      if (!sessions || sessions.includes(sessionPath) === isOwn) continue
+      workspace.sessions = isOwn
+        ? [...sessions, sessionPath]
+        : sessions.filter((path) => path !== sessionPath)
+      void this.save()
+    }
   }
 
   /** Points the workspace's file, diff and git panels at another folder. */
@@ -132,8 +146,10 @@ export class WorkspaceList {
     this.fileServices.delete(workspaceId)
   }
 
-  private equip(workspaceId: string, folder: string): void {
-    if (!this.managers.has(workspaceId)) this.managers.set(workspaceId, this.createManager())
-    if (!this.fileServices.has(workspaceId)) this.replaceFileService(workspaceId, folder)
+  private equip(workspace: Workspace): void {
+    const { id, path, kind } = workspace
+    if (kind === 'repoSet' && workspace.linkedTask.mode === 'inPlace') workspace.sessions ??= []
+    if (!this.managers.has(id)) this.managers.set(id, this.createManager())
+    if (!this.fileServices.has(id)) this.replaceFileService(id, path)
   }
 }

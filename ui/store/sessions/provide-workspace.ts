@@ -12,13 +12,15 @@ export const isWorkspaceShown = (
   activeWorkspace !== null &&
   pathsEqual(activeWorkspace.path, folder)
 
-/** Where a session is open. Its folder doesn't tell: a linked task can work in that of a project. */
+/** Where a session is or was open. Its folder doesn't tell: a task can work in that of a project. */
 export function workspaceWithSession(
   { sessionRuntimes, workspaces }: AppStore,
   sessionPath: string,
 ): Workspace | undefined {
   const runtime = Object.values(sessionRuntimes).find((tab) => tab.sessionPath === sessionPath)
-  return workspaces.find(({ id }) => id === runtime?.workspaceId)
+  return workspaces.find(({ id, sessions }) =>
+    runtime ? id === runtime.workspaceId : sessions?.includes(sessionPath),
+  )
 }
 
 /** The workspace on a folder or on a link to it. Undefined when it could not be created, which the chat then tells. */

@@ -312,8 +312,8 @@ test('a history whose agent ended before it was read comes from the next one', a
   await eventually(() => expect(contents()).toEqual(['assistant: kept']))
 })
 
-test('an open session is shown where it is open, though another workspace has its folder', async () => {
-  const task = { ...WORKSPACE, id: 'w2' }
+test('a session is shown where it is open, or was last, though another workspace has its folder', async () => {
+  const task = { ...WORKSPACE, id: 'w2', sessions: [sessionFile('c')] }
   const { get, set, bridge } = await openStore({ 'workspace:set-active': () => task })
   set({ workspaces: [WORKSPACE, task] })
   get().handleSessionRuntime(runtime('b', { workspaceId: task.id, active: false }))
@@ -321,6 +321,10 @@ test('an open session is shown where it is open, though another workspace has it
   expect(await get().openSessionItem(session)).toBe(true)
   expect(bridge.callsTo('workspace:set-active')).toEqual([[task.id]])
   expect(get()).toMatchObject({ activeWorkspace: task, activeSessionRuntimeId: 'b' })
+
+  set({ activeWorkspace: WORKSPACE })
+  await get().openSessionItem({ ...session, path: sessionFile('c') })
+  expect(get().activeWorkspace).toEqual(task)
 })
 
 test('a history is shown also where no agent starts', async () => {

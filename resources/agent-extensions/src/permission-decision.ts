@@ -44,6 +44,12 @@ const patternOf = ({ match = '' }: PermissionRule, { kind }: Subject) =>
 /** How rules begin that may be for all around a project. */
 const FROM_OUTSIDE = /^(?:~|\.[\\/]+\.\.)/
 
+/**
+ * The full way to the folder of our worktrees, such as ~/.config/vell-desktop/worktrees. "*config*"
+ * is to deny what fits it within a worktree, not everything there.
+ */
+const ABOVE_WORKTREES = /^(?:[a-z]:)?\/.*\/vell-desktop\/worktrees(?=\/)/s
+
 function isDenied(rule: PlacedRule, subject: Subject): boolean {
   if (coversAll(rule)) return true
   const { match = '', places = [] } = rule
@@ -56,7 +62,12 @@ function isDenied(rule: PlacedRule, subject: Subject): boolean {
   // Our worktrees lie in the home folder: a rule for all around them doesn't stop the work there.
   const isAround = FROM_OUTSIDE.test(match) && heldBy.some((folder) => isCovered(places, folder))
   if (projects.length > 0 && !isAround) patterns.push(...places)
-  return !denyForms || denyForms.some((form) => isCovered(patterns, form))
+  if (!denyForms) return true
+  const isForAnyFolder = kind === 'path' && match.startsWith('*')
+  const forms = isForAnyFolder
+    ? denyForms.map((form) => form.replace(ABOVE_WORKTREES, ''))
+    : denyForms
+  return forms.some((form) => isCovered(patterns, form))
 }
 
 function isAllowed(rules: PermissionRule[], subject: Subject): boolean {

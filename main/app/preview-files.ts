@@ -8,6 +8,8 @@ const MAX_FILES = 1000
 /** What was written just now may be half of it. */
 const SETTLE_MS = 300
 const GONE = 0
+/** With the time or a random number in its address, a page loads a file anew by itself. */
+const RELOADED_BY_PAGE = /\?(.*=)?(1\d{12}|0\.\d{9})/
 
 const writtenAt = (path: string): Promise<number> =>
   stat(path).then(
@@ -26,7 +28,8 @@ export function followPreview(folder: string): (address: string) => Promise<void
     if (!isLocalFileUrl(address)) return
     const path = fileURLToPath(address)
     const time = await writtenAt(path)
-    if (files.size < MAX_FILES) files.set(path, time)
+    if (RELOADED_BY_PAGE.test(address)) files.delete(path)
+    else if (files.size < MAX_FILES) files.set(path, time)
   }
 }
 
@@ -41,7 +44,8 @@ export async function isPreviewOutdated(): Promise<boolean> {
   const isSettled = times.every(({ latest }) => Math.abs(Date.now() - latest) > SETTLE_MS)
   // A build may take a file away long before it brings the new one.
   const isNewer = times.some(({ loaded, latest }) => latest !== loaded && latest !== GONE)
-  if (!isSettled || !isNewer) return false
+  const [page] = times
+  if (!isSettled || !isNewer || page?.latest === GONE) return false
   files.clear()
   return true
 }

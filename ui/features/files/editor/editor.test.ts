@@ -1,11 +1,13 @@
 import { history, undo } from '@codemirror/commands'
-import { type ChangeSpec, EditorState, Transaction } from '@codemirror/state'
+import { type ChangeSpec, EditorState, Transaction, type TransactionSpec } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
 import { expect, test, vi } from 'vitest'
 import { createDebouncedBuffer } from './debounced-buffer'
 import { type GitGutterMarker, gitLineMarkers, setGitLineMarkers } from './git-gutter'
 import { type GitLineMarker, parseGitLineMarkers } from './git-line-markers'
 import { lineBreaksOf } from './line-breaks'
 import './many-changes'
+import { replaceText } from './replace-text'
 import { textChanges } from './text-changes'
 
 test('only the last text is committed, once nothing newer came', () => {
@@ -136,4 +138,12 @@ test('marks move with their lines, and stand at the end for lines gone from ther
   expect(change({ from: 4, insert: '\n' })).toEqual(['3 modified', '4 deleted at end'])
   expect(change({ from: 3, to: 4 })).toEqual(['1 modified', '2 deleted at end'])
   expect(change({ from: 4, to: 5 })).toEqual(['3 deleted at end'])
+
+  const view = {
+    state: marked,
+    scrollSnapshot: () => EditorView.scrollIntoView(0),
+    dispatch: (spec: TransactionSpec) => (view.state = view.state.update(spec).state),
+  }
+  replaceText(view as unknown as EditorView, marked.toText('one\n2\nthree'), true)
+  expect(shown(view.state)).toEqual([])
 })

@@ -34,21 +34,24 @@ function run(command, args, env = {}) {
 
 /** What is wanted, how it is installed and what npm says is there: each may change by itself. */
 function fingerprint() {
-  const hash = createHash('sha256').update(`${installation}`).update(readFileSync(wantedPackages))
-  if (existsSync(installedPackages)) hash.update(readFileSync(installedPackages))
+  const hash = createHash('sha256').update(`${installation}`)
+  for (const file of [wantedPackages, installedPackages]) hash.update(readFileSync(file))
   return hash.digest('hex')
 }
 
+/** npm writes this record at the very end. Without a network, npm 10 gives up but reports success. */
+const hasPackages = () => existsSync(installedPackages)
+
 function installPackages() {
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint()) return
+  if (hasPackages() && existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint()) return
   // Packages put in by hand count too: npm's own record is then newer than the lock file's.
-  if (!isComplete() && !run('npm', installation)) process.exit(1)
+  if (!isComplete() && !(run('npm', installation) && hasPackages())) process.exit(1)
   writeFileSync(stamp, fingerprint())
 }
 
 /** Whether what is installed is what the lock file names. */
 function isComplete() {
-  if (!existsSync(installedPackages)) return false
+  if (!hasPackages()) return false
   const read = (path) => JSON.parse(readFileSync(path, 'utf8')).packages
   const installed = read(installedPackages)
   // Of the optional ones each system has its own, but none does without.

@@ -52,7 +52,7 @@ export function usePopover({ staysOpen = false } = {}) {
 
 function moveFocus(root: HTMLElement | null, { key, target }: KeyboardEvent): boolean {
   const step = { ArrowDown: 1, ArrowUp: -1 }[key]
-  const buttons = [...(root?.querySelectorAll<HTMLElement>('button:enabled') ?? [])]
+  const buttons = [...(root?.querySelectorAll<HTMLElement>('button:enabled:not(.on-hover)') ?? [])]
   const from = buttons.indexOf(target as HTMLElement)
   if (!step || from < 0) return false
   buttons[from + step]?.focus()

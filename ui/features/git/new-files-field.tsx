@@ -53,11 +53,14 @@ export function NewFilesField({
           })}
         </div>
       </div>
-      {leftOut > 0 && (
-        <p className="notice warning small" role="status">
-          {t('conveyor.dialog.newFilesLeftOut', { count: leftOut })}
-        </p>
-      )}
+      {/* Keeps its place: else the list moves under the pointer. */}
+      <p
+        className="notice warning small"
+        role="status"
+        style={{ visibility: leftOut > 0 ? undefined : 'hidden' }}
+      >
+        {t('conveyor.dialog.newFilesLeftOut', { count: leftOut })}
+      </p>
     </fieldset>
   )
 }

@@ -10,9 +10,6 @@ import { selectAgentLabel } from '../../../store/labels'
 import { fitAbove } from '../popups/fit-above'
 import { DEFAULT_PERMISSION_MODE, getPermissionModeDescription } from './permission-modes'
 
-/** Here it opens downwards, perhaps below the edge of the view. */
-const reveal = (popup: HTMLElement | null) => popup?.scrollIntoView({ block: 'nearest' })
-
 /** What the agents may do without asking. */
 export function ComposerPermissionMenu({
   value: mode = DEFAULT_PERMISSION_MODE,
@@ -60,7 +57,7 @@ export function ComposerPermissionMenu({
         <ChevronDown className="composer-picker-chevron" />
       </button>
       {isOpen && (
-        <div ref={explains ? reveal : fitAbove} className="composer-picker-popup menu">
+        <div ref={explains ? undefined : fitAbove} className="composer-picker-popup menu">
           <div className="composer-picker-heading">{t('composer.permissionMenu.title')}</div>
           {PERMISSION_MODES.map((option) => (
             <button

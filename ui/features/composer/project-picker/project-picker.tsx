@@ -14,18 +14,6 @@ import {
 } from './choose-project'
 import { byLastUse, chatProjectSelection } from './selection'
 
-/**
- * In a low window the list opens below what is on the screen, and the message box above it pushes
- * it down again when it grows.
- */
-function reveal(list: HTMLElement | null) {
-  if (!list) return
-  const observer = new ResizeObserver(() => list.scrollIntoView({ block: 'nearest' }))
-  const column = list.closest('.project-picker')?.parentElement
-  observer.observe(column ?? list)
-  return () => observer.disconnect()
-}
-
 /** Where the first prompt of a conversation will run. */
 export function ChatProjectPicker() {
   const { t } = useTranslation()
@@ -83,7 +71,7 @@ export function ChatProjectPicker() {
         <ChevronDown className="project-picker-chevron" />
       </button>
       {isOpen && (
-        <div ref={reveal} className="menu project-picker-menu">
+        <div className="menu project-picker-menu">
           <ProjectRow
             icon={<House />}
             name={t('chat.projectPicker.noProject')}

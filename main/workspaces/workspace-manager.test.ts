@@ -155,6 +155,24 @@ test('a refused task prompt fails with its reason until the next run', async () 
   expect(info()).not.toHaveProperty('promptRefusal')
 })
 
+test('the late result of the turn before settles no task prompt', async () => {
+  setVellExecutableOverride(await qorAgent(sandbox.path('bin')), 'qor')
+  onTestFinished(async () => setVellExecutableOverride(await vellAgent(), 'vell'))
+  const { id } = await manager.createWorkspace('a', folder('a'))
+  const event = (type: string) => ({ send: { type } })
+  const { runtimeId } = await openTab(id, {
+    on: {
+      prompt: [
+        [event('agent_start'), event('agent_end'), { reply: {} }],
+        [event('prompt_result'), { reply: { success: false, error: 'no key' } }],
+      ],
+    },
+  })
+  await manager.promptSessionRuntime(runtimeId, 'help')
+  expect(await manager.promptSessionRuntime(runtimeId, 'go on')).toBe('no key')
+  expect(manager.getSessionRuntime(runtimeId)?.activity).toBe('failed')
+})
+
 test.each(['vell', 'qor'] as const)(
   'a turn is marked by how its last answer ended (%s)',
   async (engine) => {

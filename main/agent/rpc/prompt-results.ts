@@ -17,8 +17,8 @@ const RUNNING: SentPrompt = { isControl: false, isAnswered: true, isKnown: true 
 
 /**
  * One engine reports the result of every prompt, in their order and often only after the run's end,
- * when the next prompt is on its way. A result that tells nothing new is marked as late, so that
- * nobody takes it for the next prompt's. What it says about a control prompt is left out.
+ * when the next prompt is on its way. A result that tells nothing new is left out, so that nobody
+ * takes it for the next prompt's, and so is what it says about a control prompt.
  */
 export class PromptResults {
   private awaited: SentPrompt[] = []
@@ -41,8 +41,7 @@ export class PromptResults {
     if (event.type === 'command_output') return this.answersControlOnly() ? null : event
     if (event.type !== 'prompt_result') return event
     const prompt = this.takeOwner(event)
-    if (prompt?.isControl) return null
-    return prompt?.isKnown === false ? event : { ...event, isLate: true }
+    return prompt?.isKnown === false && !prompt.isControl ? event : null
   }
 
   reset(): void {

@@ -247,7 +247,7 @@ test.each([
   expect(heard).toEqual([bad(all[1]!)])
 })
 
-test("a prompt's result is late once its run or its reply has told how it went", async () => {
+test("a prompt's result is left out once its run or its reply has told how it went", async () => {
   const result = (text: string) => ({ send: { type: 'prompt_result', text } })
   const run = [{ send: { type: 'agent_start' } }, { send: { type: 'agent_end' } }]
   const { manager, start, heard } = agent({
@@ -264,10 +264,7 @@ test("a prompt's result is late once its run or its reply has told how it went",
   await say('prompt')
   await say('abort')
   const told = heard.filter((event) => (event as AgentEvent).type === 'prompt_result')
-  expect(told).toEqual([
-    { type: 'prompt_result', text: 'ran', isLate: true },
-    { type: 'prompt_result', text: 'refused' },
-  ])
+  expect(told).toEqual([result('refused').send])
 })
 
 test('a control prompt is no work, and what is said about it settles no prompt of the user', async () => {
@@ -301,7 +298,7 @@ test('a control prompt is no work, and what is said about it settles no prompt o
   expect(owing).toEqual([true, false])
 })
 
-test('a control prompt sent just before the run begins leaves the result of that run late', async () => {
+test('a control prompt sent just before the run begins lets nobody hear the result of that run', async () => {
   const event = (type: string) => ({ send: { type } })
   const { manager, start, frames } = agent({
     on: {
@@ -317,9 +314,7 @@ test('a control prompt sent just before the run begins leaves the result of that
   await say('steer')
   await say('prompt')
   await say('abort')
-  expect(frames().filter(({ type }) => type === 'prompt_result')).toEqual([
-    { type: 'prompt_result', isLate: true },
-  ])
+  expect(frames().filter(({ type }) => type === 'prompt_result')).toEqual([])
 })
 
 test('an agent owes an answer from a long command or a failed turn on, until it comes', async () => {

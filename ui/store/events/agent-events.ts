@@ -288,7 +288,7 @@ const HANDLERS = new Map<string, Handler>(
     },
 
     prompt_result: (set, get, event) => {
-      if (event.isLate !== true && latestPromptAwaitsRun())
+      if (latestPromptAwaitsRun())
         endTurnWithoutAgent(set, get, promptResultRefusal(event as PromptResult)?.reason)
     },
 

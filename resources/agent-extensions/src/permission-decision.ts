@@ -46,14 +46,14 @@ const FROM_OUTSIDE = /^(?:~|\.[\\/]+\.\.)/
 
 /**
  * The full way to the folder of our worktrees, such as ~/.config/vell-desktop/worktrees. "*config*"
- * is to deny what fits it within a worktree, not everything there.
+ * is not to deny all that lies there: a worktree counts as if it lay beside its project.
  */
-const ABOVE_WORKTREES = /^(?:[a-z]:)?\/.*\/vell-desktop\/worktrees(?=\/)/s
+const ABOVE_WORKTREES = /^(?:[a-z]:)?\/.*?\/vell-desktop\/worktrees(?=\/)/s
 
 function isDenied(rule: PlacedRule, subject: Subject): boolean {
   if (coversAll(rule)) return true
   const { match = '', places = [] } = rule
-  const { kind, denyForms, projects = [], heldBy = [] } = subject
+  const { kind, denyForms, projects = [], heldBy = [], aboveProject = '' } = subject
   // Some file systems know a file by its name in any letter case.
   const pattern = patternOf(rule, subject).toLowerCase()
   const patterns = [pattern]
@@ -65,7 +65,7 @@ function isDenied(rule: PlacedRule, subject: Subject): boolean {
   if (!denyForms) return true
   const isForAnyFolder = kind === 'path' && match.startsWith('*')
   const forms = isForAnyFolder
-    ? denyForms.map((form) => form.replace(ABOVE_WORKTREES, ''))
+    ? denyForms.map((form) => form.replace(ABOVE_WORKTREES, () => aboveProject))
     : denyForms
   return forms.some((form) => isCovered(patterns, form))
 }

@@ -24,7 +24,7 @@ async function readText(path: string): Promise<string> {
 const WORKTREE_LINK = /^(.+)[\\/]\.git[\\/]worktrees[\\/][^\\/]+$/s
 
 /** The folder of a project that one in a worktree stands for. */
-async function findOriginal(folder: string, top = folder): Promise<string | undefined> {
+export async function findOriginal(folder: string, top = folder): Promise<string | undefined> {
   try {
     const [, link = ''] = /^gitdir: (.+)/.exec(await readText(join(top, '.git'))) ?? []
     const project = WORKTREE_LINK.exec(resolve(await realpath(top), link))?.[1]

@@ -33,6 +33,8 @@ export interface Subject {
   projects?: string[]
   /** The names of those that hold it. */
   heldBy?: string[]
+  /** In a worktree: the folder that holds its project, in lower case. */
+  aboveProject?: string
   /** The repositories of a linked task that a path lies in. */
   repositories?: string[]
 }

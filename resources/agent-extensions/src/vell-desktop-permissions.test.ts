@@ -119,13 +119,16 @@ test.each(['.', 'packages/app'])(
 )
 
 test('a rule for any folder means what lies in a worktree of ours, not the way to it', async () => {
-  const cwd = join(root, 'data/vell-desktop/worktrees/app/1')
-  put('data/rules.json', rules('deny', '*data*', '*/.*'))
+  const project = repo('clients/app', { 'a.md': '' })
+  const cwd = path('data/vell-desktop/worktrees/app/1')
+  git(project, 'worktree', 'add', '--quiet', '--detach', cwd)
+  put('data/rules.json', rules('deny', '*data*', '*data*.md', '*/.*', '*/clients/*/key'))
   expect(await outcome('write', 'a.md', cwd)).toBe('allowed')
+  expect(await outcome('write', 'key', cwd)).toBe('denied')
   expect(await outcome('write', 'data.json', cwd)).toBe('denied')
   expect(await outcome('write', '.env', cwd)).toBe('denied')
   expect(await outcome('write', 'data/vell-desktop/worktrees/a.md', cwd)).toBe('denied')
-  expect(await outcome('read', join(root, 'data/a.md'), cwd)).toBe('denied')
+  expect(await outcome('read', path('data/a.md'), cwd)).toBe('denied')
   // An agent that works elsewhere reaches it by a way that counts.
   expect(await outcome('read', join(cwd, 'a.md'))).toBe('denied')
 })

@@ -7,7 +7,7 @@ import type { AgentApi, AgentContext, ToolRequest } from './interface'
 import { decide, LOOKING, type Verdict } from './permission-decision'
 import { slashes, systemTarget } from './permission-paths'
 import { withPlaces } from './permission-places'
-import { readDenyRules, readEffectiveRules, ruleFiles } from './permission-rule-files'
+import { findOriginal, readDenyRules, readEffectiveRules, ruleFiles } from './permission-rule-files'
 import { type Subject, subjectsOf } from './permission-subject'
 import { mappedRepositories, repoMapPath } from './repo-map'
 import { promptText } from './texts'
@@ -106,7 +106,9 @@ async function check(
   { cwd, ui }: AgentContext,
 ): Promise<string | undefined> {
   const repositories = mappedRepositories().map(({ workPath }) => workPath)
-  const subjects = subjectsOf(input, cwd, repositories)
+  const project = await findOriginal(cwd)
+  const aboveProject = project && slashes(dirname(project)).toLowerCase()
+  const subjects = subjectsOf(input, cwd, repositories).map((one) => ({ ...one, aboveProject }))
   const { verdict, reason } = await judge(name, subjects, cwd)
   if (verdict === 'allow') return undefined
   if (verdict === 'deny') return DENIED

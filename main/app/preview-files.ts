@@ -8,8 +8,10 @@ const MAX_FILES = 1000
 /** What was written just now may be half of it. */
 const SETTLE_MS = 300
 const GONE = 0
-/** With the time or a random number in its address, a page loads a file anew by itself. */
+/** With the time or a random number in its address, a page may load a file anew by itself. */
 const RELOADED_BY_PAGE = /\?(.*=)?(1\d{12}|0\.\d{9})/
+/** It gets this long to do so: many pages load the file only once. */
+const RELOAD_MS = 10_000
 
 const writtenAt = (path: string): Promise<number> =>
   stat(path).then(
@@ -18,18 +20,18 @@ const writtenAt = (path: string): Promise<number> =>
   )
 
 /** What the open preview is made of, with when each file had been written as it was loaded. */
-let shown = { folder: '', files: new Map<string, number>() }
+let shown = { folder: '', files: new Map<string, { loaded: number; patience: number }>() }
 
 /** Begins with a new preview; answers what is to be told of each address before that is loaded. */
 export function followPreview(folder: string): (address: string) => Promise<void> {
-  const files = new Map<string, number>()
+  const files: typeof shown.files = new Map()
   shown = { folder, files }
   return async (address) => {
     if (!isLocalFileUrl(address)) return
     const path = fileURLToPath(address)
-    const time = await writtenAt(path)
-    if (RELOADED_BY_PAGE.test(address)) files.delete(path)
-    else if (files.size < MAX_FILES) files.set(path, time)
+    const loaded = await writtenAt(path)
+    const patience = RELOADED_BY_PAGE.test(address) ? RELOAD_MS : 0
+    if (files.size < MAX_FILES) files.set(path, { loaded, patience })
   }
 }
 
@@ -39,7 +41,10 @@ export async function isPreviewOutdated(): Promise<boolean> {
   if (files.size === 0) return false
   await untilAnswer(folder)
   const times = await Promise.all(
-    [...files].map(async ([path, loaded]) => ({ loaded, latest: await writtenAt(path) })),
+    [...files].map(async ([path, { loaded, patience }]) => {
+      const latest = await writtenAt(path)
+      return { loaded, latest: Date.now() - latest < patience ? loaded : latest }
+    }),
   )
   const isSettled = times.every(({ latest }) => Math.abs(Date.now() - latest) > SETTLE_MS)
   // A build may take a file away long before it brings the new one.

@@ -131,6 +131,11 @@ async function parseMessagesChunked(
 
 function truncationNotice(history: AgentMessagesData): ChatMessage[] {
   const shown = history.messages.length
+  // The agent knows only a summary of the older messages; the session's file has them all.
+  if (history.messages.some(({ role }) => role === 'compactionSummary')) {
+    const text = t('store.messages.contextCompacted')
+    return [notice(text, { historyTruncation: { shown, total: shown } })]
+  }
   if (!history.truncatedFromStart || shown === 0) return []
   const total = history.totalMessageCount ?? shown
   const text = t('store.messages.truncatedHistory', { count: shown, total })

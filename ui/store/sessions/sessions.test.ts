@@ -275,6 +275,15 @@ describe('history', () => {
     })
   })
 
+  test('one whose beginning the agent has summed up says so', async () => {
+    const { get } = await openStore({
+      'session:get-messages': () =>
+        reply({ messages: [{ role: 'compactionSummary', summary: 'old' }, assistant('last')] }),
+    })
+    await get().reloadActiveSession()
+    expect(get().messages[0]).toMatchObject({ role: 'system', historyTruncation: {} })
+  })
+
   test('a prompt sent while an empty one loads misses nothing of its turn', async () => {
     const [late, answer] = held(reply({ messages: [] }))
     const { get } = await openStore({ 'session:get-messages': late })

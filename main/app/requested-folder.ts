@@ -5,7 +5,7 @@ import type { WorkspaceManager } from '../workspaces/workspace-manager'
 
 const WORKSPACE_ENV_VAR = 'VELL_DESKTOP_WORKSPACE'
 
-type Workspaces = Pick<WorkspaceManager, 'getWorkspaces' | 'createWorkspace' | 'setActiveWorkspace'>
+type Workspaces = Pick<WorkspaceManager, 'createWorkspace' | 'setActiveWorkspace'>
 
 /** None on a drive that doesn't answer: the folder may well be there. */
 async function findObstacle(path: string): Promise<string | null> {
@@ -23,7 +23,6 @@ export async function applyWorkspaceFromEnv(manager: Workspaces): Promise<void> 
     console.warn(`[Vell-Corvane] ${WORKSPACE_ENV_VAR}=${requested} ${obstacle}; ignoring`)
     return
   }
-  const known = manager.getWorkspaces().find((workspace) => workspace.path === path)
-  const workspace = known ?? (await manager.createWorkspace(basename(path) || path, path))
+  const workspace = await manager.createWorkspace(basename(path) || path, path)
   manager.setActiveWorkspace(workspace.id)
 }

@@ -154,6 +154,8 @@ test('a project and a task in its folder each resume their own session', async (
   expect(await afterRestart()).toMatchObject({ sessions: [newer, older] })
   await request('session:switch', newer)
   expect(task.sessions).toEqual([older])
+  await manager.removeWorkspace(id)
+  expect(await manager.createWorkspace('project', folder)).toMatchObject({ kind: 'folder' })
   delete task.sessions
   await manager.renameWorkspace(task.id, 'older task')
   expect(await afterRestart()).toMatchObject({ sessions: [] })

@@ -96,7 +96,7 @@ export class WorkspaceManager {
   }
 
   async createWorkspace(name: string, path: string): Promise<Workspace> {
-    const open = this.list.records.find((workspace) => pathsEqual(workspace.path, path))
+    const open = this.list.records.find((one) => !one.sessions && pathsEqual(one.path, path))
     if (open) return this.setActiveWorkspace(open.id)
     const folder = await this.list.standingFolder(path)
     // Two projects on one folder would keep each other from its sessions.

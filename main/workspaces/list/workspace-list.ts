@@ -85,6 +85,7 @@ export class WorkspaceList {
     return this.records.find(
       (workspace) =>
         workspace.id !== exceptId &&
+        !workspace.sessions &&
         (pathsEqual(workspace.path, path) || pathsEqual(folders.get(workspace) ?? '', folder)),
     )
   }

@@ -2,7 +2,6 @@ import '../../controls/page.css'
 import './timeline.css'
 import { Activity, Copy, GitFork, Trash2 } from 'lucide-react'
 import { useEffect, useMemo } from 'react'
-import { baseName } from '../../../shared/paths'
 import { sessionPreview } from '../../../shared/prompts/session-preview'
 import { MoreRows } from '../../controls/more-items'
 import { formatIpcError, inBackground } from '../../failures'
@@ -92,13 +91,7 @@ function Branches() {
               nodes={lineage}
               currentPath={currentPath}
               onOpen={({ path, cwd }) =>
-                inBackground(
-                  openSessionItem({
-                    path,
-                    projectPath: cwd ?? '',
-                    projectName: baseName(cwd ?? ''),
-                  }),
-                )
+                inBackground(openSessionItem({ path, projectPath: cwd ?? '' }))
               }
             />
           </ul>

@@ -10,6 +10,7 @@ export const isWorkspaceShown = (
 ): boolean =>
   awaitedWorkspaceId === null &&
   activeWorkspace !== null &&
+  !activeWorkspace.sessions &&
   pathsEqual(activeWorkspace.path, folder)
 
 /** Where a session is or was open. Its folder doesn't tell: a task can work in that of a project. */

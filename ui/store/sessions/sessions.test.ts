@@ -323,10 +323,14 @@ test('a history whose agent ended before it was read comes from the next one', a
 
 test('a session is shown where it is open, or was last, though another workspace has its folder', async () => {
   const task = { ...WORKSPACE, id: 'w2', sessions: [sessionFile('c')] }
-  const { get, set, bridge } = await openStore({ 'workspace:set-active': () => task })
-  set({ workspaces: [WORKSPACE, task] })
+  const { get, set, bridge } = await openStore({
+    'workspace:list': () => [task, WORKSPACE],
+    'workspace:set-active': (id) => (id === task.id ? task : WORKSPACE),
+  })
+  set({ workspaces: [{ ...task, sessions: [] }, WORKSPACE] })
+  await get().refreshSessionList()
   get().handleSessionRuntime(runtime('b', { workspaceId: task.id, active: false }))
-  const session = { path: sessionFile('b'), projectPath: task.path, projectName: '' }
+  const session = { path: sessionFile('b'), projectPath: task.path }
   expect(await get().openSessionItem(session)).toBe(true)
   expect(bridge.callsTo('workspace:set-active')).toEqual([[task.id]])
   expect(get()).toMatchObject({ activeWorkspace: task, activeSessionRuntimeId: 'b' })
@@ -334,6 +338,9 @@ test('a session is shown where it is open, or was last, though another workspace
   set({ activeWorkspace: WORKSPACE })
   await get().openSessionItem({ ...session, path: sessionFile('c') })
   expect(get().activeWorkspace).toEqual(task)
+
+  await get().openSessionItem({ ...session, path: sessionFile('d') })
+  expect(get().activeWorkspace).toEqual(WORKSPACE)
 })
 
 test('a history is shown also where no agent starts', async () => {

@@ -37,9 +37,7 @@ export interface SessionSlice {
   ) => Promise<void>
   reloadActiveSession: (options?: { refreshList?: boolean }) => Promise<void>
   /** False when its project could not be opened, or the user keeps unsaved edits. */
-  openSessionItem: (
-    session: Pick<SessionListEntry, 'path' | 'projectPath' | 'projectName'>,
-  ) => Promise<boolean>
+  openSessionItem: (session: Pick<SessionListEntry, 'path' | 'projectPath'>) => Promise<boolean>
   refreshSessionState: () => Promise<void>
   refreshSessionStats: () => Promise<void>
 }
@@ -54,14 +52,14 @@ export const createSessionSlice: Slice<SessionSlice> = (set, get) => ({
   awaitedSessionFile: null,
   switchSession: (...request) => requestSwitch(set, get, ...request),
   reloadActiveSession: (options) => loadHistory(set, get, options),
-  openSessionItem: async ({ path, projectPath, projectName }) => {
+  openSessionItem: async ({ path, projectPath }) => {
     const { activateWorkspace, switchSession, activeWorkspace } = get()
     let folder = projectPath
     let keepView = false
     const owner = workspaceWithSession(get(), path)
     const isElsewhere = owner !== undefined && owner.id !== activeWorkspace?.id
     if (isElsewhere || (projectPath && !isWorkspaceShown(get(), projectPath))) {
-      const workspace = owner ?? (await provideWorkspace(get, projectPath, projectName))
+      const workspace = owner ?? (await provideWorkspace(get, projectPath))
       // Without one main refuses the session, and the chat says why.
       const options = { awaitingSession: true }
       if (workspace && !(await activateWorkspace(workspace.id, options))) return false

@@ -30,6 +30,10 @@ export const createSessionListSlice: Slice<SessionListSlice> = (set, get) => ({
     try {
       const listed = await window.vellDesktop.session.list()
       set({ sessionList: withActiveSession(listed, get()) })
+      // Only main follows which sessions a task keeps, and a click on one can't wait for its answer.
+      if (get().workspaces.some(({ sessions }) => sessions)) {
+        set({ workspaces: await window.vellDesktop.workspace.list() })
+      }
     } catch {
       // The list known before stays shown.
     }

@@ -87,8 +87,7 @@ describe('activating a workspace', () => {
   test.each<[string, (state: AppStore) => Promise<unknown>, string]>([
     [
       'a session of it',
-      ({ openSessionItem }) =>
-        openSessionItem({ path: sessionFile('b'), projectPath: '/project', projectName: '' }),
+      ({ openSessionItem }) => openSessionItem({ path: sessionFile('b'), projectPath: '/project' }),
       'b',
     ],
     ['its folder', ({ openFolderAsWorkspace }) => openFolderAsWorkspace('/project'), 'a'],

@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n'
-import { inTurn } from '../base/in-turn'
+import { inTurn } from '../../shared/in-turn'
 import { isAppEnding } from '../base/lifetime'
 
 const afterOthers = inTurn()

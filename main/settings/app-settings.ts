@@ -1,4 +1,5 @@
 import { availableLanguages } from '../../shared/i18n'
+import { inTurn } from '../../shared/in-turn'
 import { DEFAULT_SETTINGS, normalizeStoredSettings } from '../../shared/settings/app-settings'
 import { shortcutProblem } from '../../shared/settings/shortcuts'
 import type { AppSettings } from '../../shared/types/settings'
@@ -64,12 +65,12 @@ async function readForSave(): Promise<Record<string, unknown>> {
   }
 }
 
-let saving: Promise<void> = Promise.resolve()
+const saveInTurn = inTurn()
 
 /** Lays `partial` over the stored settings. Saves follow each other, so none drops another's keys. */
 export async function saveAppSettings(partial: Partial<AppSettings>): Promise<void> {
   if ('shortcuts' in partial) checkShortcuts(partial.shortcuts)
-  const save = saving.then(async () => {
+  await saveInTurn(async () => {
     try {
       const merged = { ...DEFAULT_SETTINGS, ...(await readForSave()), ...partial }
       const text = JSON.stringify(merged, null, 2)
@@ -81,6 +82,4 @@ export async function saveAppSettings(partial: Partial<AppSettings>): Promise<vo
       throw error
     }
   })
-  saving = save.catch(() => {})
-  await save
 }

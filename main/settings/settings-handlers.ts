@@ -1,10 +1,10 @@
+import { inTurn } from '../../shared/in-turn'
 import type { PermissionMode } from '../../shared/types/permissions'
 import type { AppSettings, EngineSetting } from '../../shared/types/settings'
 import { isRecord, isSameData, messageOf } from '../../shared/values'
 import { appLog } from '../base/app-log'
 import { check } from '../base/arguments'
 import { handle } from '../base/handle'
-import { inTurn } from '../base/in-turn'
 import { loadAppSettings, saveAppSettings } from './app-settings'
 import { applyLanguageSetting, getI18nEnvironment } from './language'
 

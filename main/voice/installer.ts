@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
+import { type InTurn, inTurn } from '../../shared/in-turn'
 import type { VoicePrecision } from '../../shared/types/settings'
 import type { VoiceModel } from '../../shared/types/voice'
-import { type InTurn, inTurn } from '../base/in-turn'
 import { endsWithApp } from '../base/lifetime'
 import { type DownloadOptions, downloadVoiceModel } from './download'
 import { getIncomingDir, removeVoiceModel } from './model-store'

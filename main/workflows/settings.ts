@@ -1,6 +1,6 @@
+import { inTurn } from '../../shared/in-turn'
 import { parseRecord } from '../../shared/values'
 import { readIfThere } from '../base/exists'
-import { inTurn } from '../base/in-turn'
 import { setAsideSync, writeStoreFile } from '../base/store-file'
 import { workflowSettingsPath } from './projects/folders'
 

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { t } from '../../../shared/i18n'
+import { inTurn } from '../../../shared/in-turn'
 import { cutText } from '../../../shared/text/cut-text'
 import type { Note, NoteInput } from '../../../shared/types/sessions'
 import { isRecord } from '../../../shared/values'
 import { isString, isStringArray } from '../../base/arguments'
 import { getGuiDataPath } from '../../base/data-dir'
-import { inTurn } from '../../base/in-turn'
 import { JsonFile } from '../../base/json-file'
 import { normalizeTags } from '../tags/tag-names'
 

@@ -1,7 +1,7 @@
 import { readFile, rm } from 'node:fs/promises'
+import { inTurn } from '../../../shared/in-turn'
 import { isString } from '../../base/arguments'
 import { getGuiDataPath } from '../../base/data-dir'
-import { inTurn } from '../../base/in-turn'
 import { linkedFile } from '../../base/linked-file'
 import { writeStoreFile } from '../../base/store-file'
 import { credentialStorage, type Sealer } from './credential-storage'

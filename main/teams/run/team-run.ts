@@ -1,3 +1,4 @@
+import { inTurn } from '../../../shared/in-turn'
 import { planChainStages } from '../../../shared/teams/plan-chain'
 import { TEAM_SQUAD_LEAD_NAME, type TeamSquadPlan } from '../../../shared/teams/spawn-plan'
 import { tasksWith } from '../../../shared/teams/task-status'
@@ -7,7 +8,6 @@ import type { TeamMember, TeamSnapshot, TeamSquad } from '../../../shared/types/
 import { messageOf } from '../../../shared/values'
 import { VellRpcManager } from '../../agent/run/process-manager'
 import { appLog } from '../../base/app-log'
-import { inTurn } from '../../base/in-turn'
 import {
   updateTeamConfigFile,
   withGuiMembersOffline,

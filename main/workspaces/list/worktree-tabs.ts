@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { t, tEnglish } from '../../../shared/i18n'
+import { inTurn } from '../../../shared/in-turn'
 import { pathsEqual } from '../../../shared/paths'
 import type {
   CreateTabOptions,
@@ -9,7 +10,6 @@ import type {
   WorktreeWorkspace,
 } from '../../../shared/types/workspace'
 import { appLog } from '../../base/app-log'
-import { inTurn } from '../../base/in-turn'
 import { expectAnswer } from '../../base/silent-drive'
 import { extractGitHubPullRequestUrl } from '../../git/github'
 import { failureDetail } from '../../git/linked-tasks/checkouts'

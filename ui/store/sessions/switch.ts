@@ -1,4 +1,5 @@
 import { isBusy } from '../../../shared/agent/activity'
+import { inTurn } from '../../../shared/in-turn'
 import { formatIpcError, inBackground, refusalOf } from '../../failures'
 import { t } from '../../i18n'
 import { addFailure } from '../chat/messages'
@@ -25,13 +26,9 @@ const inChat = { currentView: 'chat', composerFocusRequested: true } as const
 export const chatInFront = { ...inChat, workflowPanelOpen: false } as const
 
 let waiting: { end: () => void } | null = null
-let pipeline: Promise<void> = Promise.resolve()
 
 /** Switches and history backfills run one after the other. */
-export function enqueueSessionStep(step: () => Promise<void>): Promise<void> {
-  pipeline = pipeline.then(step, step)
-  return pipeline
-}
+export const enqueueSessionStep = inTurn()
 
 /**
  * Main has closed the shown session: shows the next one, or the same once more. That takes as long

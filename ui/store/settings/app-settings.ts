@@ -1,3 +1,4 @@
+import { inTurn } from '../../../shared/in-turn'
 import { clampSidebarWidth } from '../../../shared/settings/layout'
 import { SYSTEM_THEME_ID } from '../../../shared/themes/builtin-themes'
 import type { PermissionRule, PermissionScope } from '../../../shared/types/permissions'
@@ -41,7 +42,7 @@ export interface SettingsSlice {
 }
 
 const skillGroupChanges = createStaleGuard()
-let groupToggles: Promise<unknown> = Promise.resolve()
+const toggleInTurn = inTurn()
 
 export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
   settings: null,
@@ -112,18 +113,15 @@ export const createSettingsSlice: Slice<SettingsSlice> = (set, get) => ({
   saveSidebarWidth: async (width) => {
     await get().saveSettings({ sidebarWidth: clampSidebarWidth(width) })
   },
-  toggleSessionGroupCollapsed: (projectPath) => {
-    const toggle = () => {
+  toggleSessionGroupCollapsed: async (projectPath) => {
+    // Each starts from what the one before has saved, or would undo it.
+    await toggleInTurn(() => {
       const collapsed = get().settings?.collapsedSessionGroups ?? []
       return get().saveSettings({
         collapsedSessionGroups: collapsed.includes(projectPath)
           ? collapsed.filter((path) => path !== projectPath)
           : [...collapsed, projectPath],
       })
-    }
-    // Each starts from what the one before has saved, or would undo it.
-    const toggled = groupToggles.then(toggle, toggle)
-    groupToggles = toggled
-    return toggled.then(() => {})
+    })
   },
 })

@@ -1,3 +1,4 @@
+import { inTurn } from '../../../../shared/in-turn'
 import type { CouncilConfig } from '../../../../shared/types/settings'
 import { isSameData } from '../../../../shared/values'
 import { useAppStore } from '../../../store'
@@ -5,18 +6,15 @@ import { saveNow } from '../save-settings'
 
 export type CouncilChange = (saved: CouncilConfig) => Partial<CouncilConfig>
 
-let lastSave: Promise<unknown> = Promise.resolve()
+const saveInTurn = inTurn()
 
 /** Answers why the change could not be saved, or null. */
 export function saveCouncil(change: CouncilChange): Promise<string | null> {
-  const save = async () => {
+  // The record is written whole: each change starts from what the one before has saved.
+  return saveInTurn(async () => {
     const saved = useAppStore.getState().settings?.council
     const council = saved && { ...saved, ...change(saved) }
     if (!council || isSameData(council, saved)) return null
     return (await saveNow({ council })).error ?? null
-  }
-  // The record is written whole: each change starts from what the one before has saved.
-  const outcome = lastSave.then(save)
-  lastSave = outcome
-  return outcome
+  })
 }

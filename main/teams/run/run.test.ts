@@ -10,7 +10,8 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { gitSandbox } from '../../../test/git'
 import { UntrustedRepositoryError } from '../../git/repository-trust'
 import { teamAutoSummaryDelay } from './auto-summary'
@@ -122,7 +123,7 @@ test('a checkout that is still being made is waited for', async () => {
   const open = () => ensureTeamWorktree(own, path('slow-team'), 'team', 'scout')
   const calledOff = open()
   const folder = path('slow-team/worktrees/scout')
-  await vi.waitFor(() => expect(existsSync(folder)).toBe(true))
+  await eventually(() => expect(existsSync(folder)).toBe(true))
   expect(await open()).toEqual({ cwd: folder, fallback: false })
   expect(existsSync(done)).toBe(true)
   await calledOff

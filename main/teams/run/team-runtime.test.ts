@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { scriptEnv, vellAgent } from '../../../dev/agent/testing'
+import { eventually } from '../../../test/eventually'
 import { setVellExecutableOverride } from '../../agent/find/cli'
 import { leaderInboxPath } from '../folder/places'
 import { normalizeTeamRole } from '../line-up/roles'
@@ -86,7 +87,7 @@ test.each([
     const { runtime, install, reports } = opened
     const start = runtime.start('r', SQUAD_ID)
     await expect(runtime.start('r', SQUAD_ID)).rejects.toThrow('busy')
-    await vi.waitFor(() => expect(install).toHaveBeenCalled())
+    await eventually(() => expect(install).toHaveBeenCalled())
     await interrupt(opened)
     opened.finishInstall()
     expect(Object.keys(await start)).toEqual(running)
@@ -98,7 +99,7 @@ test.each([
 test('a start that was stopped makes way for the next one', async () => {
   const { runtime, install, finishInstall } = openRuntime()
   const first = runtime.start('r', SQUAD_ID)
-  await vi.waitFor(() => expect(install).toHaveBeenCalledTimes(1))
+  await eventually(() => expect(install).toHaveBeenCalledTimes(1))
   finishInstall()
   await runtime.stop('r')
   const second = runtime.start('r', SQUAD_ID)
@@ -116,7 +117,7 @@ test('a fork goes on with the team that it took along, unless that runs beside t
     return runtime.teamOf(runtimeId)!.teamId
   }
   const alone = wake('fork-tab', 'fork')
-  await vi.waitFor(() => expect(install).toHaveBeenCalled())
+  await eventually(() => expect(install).toHaveBeenCalled())
   finishInstall()
   expect(await alone).toBe('s')
   await runtime.stop('fork-tab')
@@ -129,7 +130,7 @@ test('no team starts in the folder of one that runs or starts, and each finds it
   const { runtime, install, finishInstall } = openRuntime()
   const wake = async (runtimeId: string) => (await runtime.start(runtimeId, SQUAD_ID))[runtimeId]!
   const waking = wake('clone-tab')
-  await vi.waitFor(() => expect(install).toHaveBeenCalled())
+  await eventually(() => expect(install).toHaveBeenCalled())
   finishInstall()
   // It has written its folder, which bears the id of the session that is woken next.
   expect((await waking).teamId).toBe('s')
@@ -147,7 +148,7 @@ test('a leader that has ended is asked for its summary once it runs again', asyn
   onTestFinished(() => void vi.useRealTimers())
   const { runtime, install, finishInstall, leader, prompt } = openRuntime()
   const start = runtime.start('r', SQUAD_ID)
-  await vi.waitFor(() => expect(install).toHaveBeenCalled())
+  await eventually(() => expect(install).toHaveBeenCalled())
   finishInstall()
   await start
   const inbox = leaderInboxPath(join(dir, 'agent/teams/s'))
@@ -180,7 +181,7 @@ test('a teammate is at work while it tries a failed answer again', async () => {
   const { runtime, install, finishInstall } = openRuntime()
   onTestFinished(() => runtime.stopAll())
   const start = runtime.start('r', SQUAD_ID)
-  await vi.waitFor(() => expect(install).toHaveBeenCalled())
+  await eventually(() => expect(install).toHaveBeenCalled())
   finishInstall()
   expect((await start).r?.members).toMatchObject([{ status: 'running', isWorking: true }])
 })

@@ -31,8 +31,8 @@ const DEFAULT_COUNCIL_CONFIG: CouncilConfig = {
   timeoutSeconds: DEFAULT_TIMEOUT_SECONDS,
 }
 
-/** What a reset in the settings screen restores, and what the page shows until it has the settings. */
-export const PAGE_DEFAULT_SETTINGS = {
+/** What a reset in the settings screen restores. */
+export const RESET_SETTINGS = {
   vellExecutablePath: 'vell',
   vellEngine: 'auto',
   theme: 'system',
@@ -59,7 +59,7 @@ export const PAGE_DEFAULT_SETTINGS = {
 } satisfies Partial<AppSettings>
 
 export const DEFAULT_SETTINGS: AppSettings = {
-  ...PAGE_DEFAULT_SETTINGS,
+  ...RESET_SETTINGS,
   defaultArgs: [],
   defaultModel: null,
   defaultProvider: null,

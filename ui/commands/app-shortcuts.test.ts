@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest'
-import { PAGE_DEFAULT_SETTINGS } from '../../shared/settings/app-settings'
+import { RESET_SETTINGS } from '../../shared/settings/app-settings'
 import type { KeyboardShortcuts } from '../../shared/types/settings'
 import { eventually } from '../../test/eventually'
 import { openStore, runtime, sessionFile, WORKSPACE } from '../store/testing'
 
 async function openKeyboard() {
-  const { shortcuts } = PAGE_DEFAULT_SETTINGS
+  const { shortcuts } = RESET_SETTINGS
   const page = await openStore({ 'workspace:set-active': (id) => ({ ...WORKSPACE, id }) })
   Object.assign(page.bridge.api.system, { platform: 'linux' })
   const { handleAppShortcut, handleAppShortcutAfterTarget } = await import('./app-shortcuts')

@@ -1,4 +1,4 @@
-import { PAGE_DEFAULT_SETTINGS } from '../../../shared/settings/app-settings'
+import { RESET_SETTINGS } from '../../../shared/settings/app-settings'
 import type { PermissionScope } from '../../../shared/types/permissions'
 import type { AppSettings } from '../../../shared/types/settings'
 import { formatIpcError, inBackground } from '../../failures'
@@ -108,7 +108,7 @@ export async function resetSettings(): Promise<SaveOutcome> {
     settlePermissionRulesDraft,
     loadSettings,
   } = useAppStore.getState()
-  const outcome = await saveNow(PAGE_DEFAULT_SETTINGS)
+  const outcome = await saveNow(RESET_SETTINGS)
   if (!outcome.saved) return outcome
   settleSettingsDraft(settingsDraft)
   for (const scope of SCOPES) settlePermissionRulesDraft(scope, permissionRulesDrafts[scope])

@@ -19,7 +19,7 @@ button.default { border-color: #2563eb; background: #2563eb; color: #fff; }
 button.default:hover { background: #1d4ed8; }
 input:not([type]) { box-sizing: border-box; width: 100%; padding: 6px 8px; border: 1px solid #8886;
   border-radius: 6px; background: Field; color: FieldText; }
-input[aria-invalid=true] { border-color: #dc2626; }
+input[aria-invalid=true] { border-color: #dc2626; outline-color: #dc2626; }
 :focus-visible { outline: 2px solid #3b82f6; outline-offset: 1px; }
 ul { box-sizing: border-box; width: 560px; max-width: 100%; height: 300px; margin: 8px 0; padding: 4px;
   overflow: auto; border: 1px solid #8884; border-radius: 6px; list-style: none; }

@@ -23,7 +23,7 @@ export function MissionControl() {
   const attention = attentionCount(runtimes, runs)
 
   return (
-    <section className="page mission-control" aria-label={t('missionControl.title')}>
+    <section className="page page-list mission-control" aria-label={t('missionControl.title')}>
       <header className="page-heading">
         <LayoutDashboard />
         <h1>{t('missionControl.title')}</h1>

@@ -17,7 +17,7 @@ export function NoteReadView({
 } & ComponentProps<typeof NoteButtons>) {
   const { t } = useTranslation()
   return (
-    <article className="page notes" aria-label={note.title}>
+    <article className="page page-list notes" aria-label={note.title}>
       <header className="page-heading notes-header note-read-header">
         <button type="button" className="quiet" title={t('notes.backTitle')} onClick={onBack}>
           <ArrowLeft />

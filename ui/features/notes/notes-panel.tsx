@@ -77,7 +77,7 @@ export function NotesPanel() {
   }
 
   return (
-    <section className="page notes" aria-label={t('notes.title')}>
+    <section className="page page-list notes" aria-label={t('notes.title')}>
       <header className="page-heading notes-header">
         <StickyNote />
         <h1>{t('notes.title')}</h1>

@@ -45,7 +45,7 @@ export function PackageBrowser() {
   )
 
   return (
-    <section className="page packages" aria-label={t('packages.title')}>
+    <section className="page page-list packages" aria-label={t('packages.title')}>
       <header className="page-heading packages-header">
         <Package />
         <h1>{t('packages.title')}</h1>

@@ -41,7 +41,7 @@ export function SessionPanel() {
   const showEngines = useMemo(() => hasMixedSessionEngines(sessions), [sessions])
 
   return (
-    <section className="page sessions">
+    <section className="page page-list sessions">
       <Header groups={groups} />
       <Filters query={query} onQuery={setQuery} />
       <CurrentWorkspace />

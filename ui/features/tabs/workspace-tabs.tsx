@@ -22,7 +22,7 @@ export function WorkspaceTabs() {
         {!sidebarOpen && <ShowSidebarButton />}
         <TabStrip>
           <ProjectTabs isToolShown={tool !== undefined} />
-          {tool && <ToolsTab tool={tool} />}
+          {tool && <ToolsTab key={tool} tool={tool} />}
         </TabStrip>
         <NewTabButtons />
       </nav>

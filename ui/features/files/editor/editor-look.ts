@@ -158,7 +158,13 @@ export function editorLook(isDark: boolean, fontSize: number): Extension {
         fontFamily: 'var(--font-ui)',
       },
       '.cm-panel.cm-search': { padding: '0.375rem 2rem 0.375rem 0.5rem' },
+      '.cm-panel.cm-search .cm-textfield, .cm-panel.cm-search .cm-button': {
+        minHeight: '1.5rem',
+        margin: '0.125rem 0.25rem 0.125rem 0',
+        padding: '0 0.5rem',
+      },
       '.cm-panel.cm-search .cm-textfield': {
+        width: '10rem',
         borderRadius: 'var(--radius)',
         border: '1px solid var(--color-border-strong)',
         backgroundColor: 'var(--color-app)',
@@ -176,6 +182,8 @@ export function editorLook(isDark: boolean, fontSize: number): Extension {
         display: 'inline-flex',
         gap: '0.25rem',
         alignItems: 'center',
+        margin: '0 0.75rem 0 0',
+        verticalAlign: 'middle',
         fontSize: '0.75rem',
       },
       '.cm-panel.cm-search [name=close]': { padding: '0 0.5rem', fontSize: '1rem' },

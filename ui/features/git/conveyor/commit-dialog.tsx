@@ -73,8 +73,8 @@ export function CommitDialog({
       <div className="git-dialog-suggestion">
         <button
           type="button"
-          title={t('conveyor.draft.suggestTitle')}
-          disabled={suggestion.isGenerating}
+          title={t(hasContent ? 'conveyor.draft.suggestTitle' : 'conveyor.errors.chooseNewFiles')}
+          disabled={suggestion.isGenerating || !hasContent}
           onClick={() => {
             // The button is about to lose the focus, and the text is what comes next.
             field.current?.focus()

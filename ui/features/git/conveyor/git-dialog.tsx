@@ -9,7 +9,7 @@ export function GitDialog({
   error,
   submitLabel,
   submitProblem,
-  isWritten = true,
+  isWritten,
   onSubmit,
   onClose,
   children,
@@ -19,7 +19,7 @@ export function GitDialog({
   submitLabel: string
   /** Why it can't be sent yet. */
   submitProblem?: string
-  isWritten?: boolean
+  isWritten: boolean
   onSubmit: (event: FormEvent) => void
   onClose: () => void
   children: ReactNode

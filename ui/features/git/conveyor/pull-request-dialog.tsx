@@ -2,7 +2,7 @@ import { useId } from 'react'
 import type { BranchTarget } from '../../../../shared/types/git'
 import { wrapFor } from '../../../controls/long-lines'
 import { useTranslation } from '../../../i18n'
-import type { PullRequestDraft } from './drafts'
+import { draftsOf, type PullRequestDraft } from './drafts'
 import { GitDialog } from './git-dialog'
 
 export interface PullRequestForm extends PullRequestDraft {
@@ -29,6 +29,7 @@ export function PullRequestDialog({
       heading={t('conveyor.dialog.prTitle')}
       error={error}
       submitLabel={t('conveyor.createPrButton')}
+      isWritten={draftsOf(form.target.folder).pullRequest !== undefined}
       onSubmit={(event) => {
         event.preventDefault()
         if (title.trim()) onSubmit()

@@ -29,14 +29,13 @@ export function ShipAllDialog({
   const { t } = useTranslation()
   const run = shipRuns.useValue(workspaceId)
   const { isBusy = false, result = null, error = null } = run ?? {}
-  const [form, setForm] = useState<ShipForm>(
-    run?.form ?? {
-      message: '',
-      title: defaultTitle,
-      body: PULL_REQUEST_BODY_TEMPLATE,
-      newFiles: {},
-    },
-  )
+  const [written, setWritten] = useState<ShipForm | undefined>(run?.form)
+  const form = written ?? {
+    message: '',
+    title: defaultTitle,
+    body: PULL_REQUEST_BODY_TEMPLATE,
+    newFiles: {},
+  }
   const failed = result ? failedRepoNames(result) : []
 
   return (
@@ -46,7 +45,7 @@ export function ShipAllDialog({
         closeTitle={t('repoSets.dialog.closeAriaLabel')}
         closeDisabled={isBusy}
         onCancel={onClose}
-        isWritten={result === null}
+        isWritten={result === null && written !== undefined}
         wide
       >
         <form
@@ -59,7 +58,7 @@ export function ShipAllDialog({
           {result ? (
             <ShipResults result={result} />
           ) : (
-            <ShipFields form={form} rows={rows} disabled={isBusy} onChange={setForm} />
+            <ShipFields form={form} rows={rows} disabled={isBusy} onChange={setWritten} />
           )}
           <ErrorLine text={error} />
           <div className="dialog-actions">

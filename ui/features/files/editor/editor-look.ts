@@ -164,7 +164,7 @@ export function editorLook(isDark: boolean, fontSize: number): Extension {
         padding: '0 0.5rem',
       },
       '.cm-panel.cm-search .cm-textfield': {
-        width: '10rem',
+        width: '9.5rem',
         borderRadius: 'var(--radius)',
         border: '1px solid var(--color-border-strong)',
         backgroundColor: 'var(--color-app)',

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { followPreview, isPreviewOutdated } from './preview-files'
 
 let folder: string
@@ -50,19 +50,36 @@ test('a preview is not loaded again while its page is gone', async () => {
   expect(await isPreviewOutdated()).toBe(true)
 })
 
+const later = (seconds: number) =>
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + seconds * 1000 })
+
 test.each([
   ['?1798506000000', false],
   ['?id=7&_=1798506000000', false],
   ['?0.4370581923', false],
   ['?v=20261231235959', true],
   ['?v=1.0.12', true],
-])('a file that the page loads as %s outdates the preview: %s', async (query, isOutdated) => {
+])('a file that the page loads as %s outdates the preview at once: %s', async (query, isAtOnce) => {
+  onTestFinished(() => void vi.useRealTimers())
   write('page.html', 90)
   await load('page.html')
-  await load('data.js')
   await load('data.js', query)
-  write('data.js', 5)
-  expect(await isPreviewOutdated()).toBe(isOutdated)
   write('data.js', 60)
-  expect(await isPreviewOutdated()).toBe(!isOutdated)
+  expect(await isPreviewOutdated()).toBe(isAtOnce)
+  later(25)
+  expect(await isPreviewOutdated()).toBe(!isAtOnce)
+})
+
+test('a page that has loaded a file anew by itself may do so once a minute', async () => {
+  onTestFinished(() => void vi.useRealTimers())
+  write('page.html', 90)
+  await load('page.html')
+  for (let minute = 0; minute < 3; minute++) {
+    await load('data.js', '?1798506000000')
+    write('data.js', 30 - minute)
+    later(minute === 0 ? 15 : 60)
+    expect(await isPreviewOutdated()).toBe(false)
+  }
+  later(10)
+  expect(await isPreviewOutdated()).toBe(true)
 })

@@ -10,8 +10,9 @@ const SETTLE_MS = 300
 const GONE = 0
 /** With the time or a random number in its address, a page may load a file anew by itself. */
 const RELOADED_BY_PAGE = /\?(.*=)?(1\d{12}|0\.\d{9})/
-/** It gets this long to do so: many pages load the file only once. */
-const RELOAD_MS = 10_000
+/** It gets this long to do so, and longer once it has: many pages load the file only once. */
+const FIRST_RELOAD_MS = 20_000
+const NEXT_RELOAD_MS = 65_000
 
 const writtenAt = (path: string): Promise<number> =>
   stat(path).then(
@@ -19,8 +20,11 @@ const writtenAt = (path: string): Promise<number> =>
     () => GONE,
   )
 
-/** What the open preview is made of, with when each file had been written as it was loaded. */
-let shown = { folder: '', files: new Map<string, { loaded: number; patience: number }>() }
+/**
+ * What the open preview is made of, with when each file had been written as it was loaded, and until
+ * when it is left to the page.
+ */
+let shown = { folder: '', files: new Map<string, { loaded: number; leftUntil: number }>() }
 
 /** Begins with a new preview; answers what is to be told of each address before that is loaded. */
 export function followPreview(folder: string): (address: string) => Promise<void> {
@@ -30,8 +34,10 @@ export function followPreview(folder: string): (address: string) => Promise<void
     if (!isLocalFileUrl(address)) return
     const path = fileURLToPath(address)
     const loaded = await writtenAt(path)
-    const patience = RELOADED_BY_PAGE.test(address) ? RELOAD_MS : 0
-    if (files.size < MAX_FILES) files.set(path, { loaded, patience })
+    const isKnown = files.has(path)
+    const patience = isKnown ? NEXT_RELOAD_MS : FIRST_RELOAD_MS
+    const leftUntil = RELOADED_BY_PAGE.test(address) ? Date.now() + patience : 0
+    if (isKnown || files.size < MAX_FILES) files.set(path, { loaded, leftUntil })
   }
 }
 
@@ -41,10 +47,10 @@ export async function isPreviewOutdated(): Promise<boolean> {
   if (files.size === 0) return false
   await untilAnswer(folder)
   const times = await Promise.all(
-    [...files].map(async ([path, { loaded, patience }]) => {
-      const latest = await writtenAt(path)
-      return { loaded, latest: Date.now() - latest < patience ? loaded : latest }
-    }),
+    [...files].map(async ([path, { loaded, leftUntil }]) => ({
+      loaded,
+      latest: Date.now() < leftUntil ? GONE : await writtenAt(path),
+    })),
   )
   const isSettled = times.every(({ latest }) => Math.abs(Date.now() - latest) > SETTLE_MS)
   // A build may take a file away long before it brings the new one.

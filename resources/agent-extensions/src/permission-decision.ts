@@ -45,15 +45,15 @@ const patternOf = ({ match = '' }: PermissionRule, { kind }: Subject) =>
 const FROM_OUTSIDE = /^(?:~|\.[\\/]+\.\.)/
 
 /**
- * The full way to the folder of our worktrees, such as ~/.config/vell-desktop/worktrees. "*config*"
- * is not to deny all that lies there: a worktree counts as if it lay beside its project.
+ * The full way to a worktree of ours, such as ~/.config/vell-desktop/worktrees/app/app-1. "*config*"
+ * is not to deny all that lies there: a worktree counts as if it lay in the place of its project.
  */
-const ABOVE_WORKTREES = /^(?:[a-z]:)?\/.*?\/vell-desktop\/worktrees(?=\/)/s
+export const OUR_WORKTREE = /^(?:[a-z]:)?\/.*?\/vell-desktop\/worktrees((?:\/[^/]+){1,2})/is
 
 function isDenied(rule: PlacedRule, subject: Subject): boolean {
   if (coversAll(rule)) return true
   const { match = '', places = [] } = rule
-  const { kind, denyForms, projects = [], heldBy = [], aboveProject = '' } = subject
+  const { kind, denyForms, projects = [], heldBy = [], original } = subject
   // Some file systems know a file by its name in any letter case.
   const pattern = patternOf(rule, subject).toLowerCase()
   const patterns = [pattern]
@@ -64,8 +64,10 @@ function isDenied(rule: PlacedRule, subject: Subject): boolean {
   if (projects.length > 0 && !isAround) patterns.push(...places)
   if (!denyForms) return true
   const isForAnyFolder = kind === 'path' && match.startsWith('*')
+  // A rule against the whole project leaves the work in its worktrees alone.
+  const place = isCovered([pattern], `${original}/`) ? undefined : original
   const forms = isForAnyFolder
-    ? denyForms.map((form) => form.replace(ABOVE_WORKTREES, () => aboveProject))
+    ? denyForms.map((form) => form.replace(OUR_WORKTREE, (_, name) => place ?? name))
     : denyForms
   return forms.some((form) => isCovered(patterns, form))
 }

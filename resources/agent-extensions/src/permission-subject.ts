@@ -33,8 +33,8 @@ export interface Subject {
   projects?: string[]
   /** The names of those that hold it. */
   heldBy?: string[]
-  /** In a worktree: the folder that holds its project, in lower case. */
-  aboveProject?: string
+  /** In a worktree of ours: its project's folder, in lower case. */
+  original?: string
   /** The repositories of a linked task that a path lies in. */
   repositories?: string[]
 }

@@ -122,7 +122,7 @@ test('a rule for any folder means what lies in a worktree of ours, not the way t
   const project = repo('clients/app', { 'a.md': '' })
   const cwd = path('data/vell-desktop/worktrees/app/1')
   git(project, 'worktree', 'add', '--quiet', '--detach', cwd)
-  put('data/rules.json', rules('deny', '*data*', '*data*.md', '*/.*', '*/clients/*/key'))
+  put('data/rules.json', rules('deny', '*data*', '*data*.md', '*/.*', '*/clients/app/key'))
   expect(await outcome('write', 'a.md', cwd)).toBe('allowed')
   expect(await outcome('write', 'key', cwd)).toBe('denied')
   expect(await outcome('write', 'data.json', cwd)).toBe('denied')
@@ -131,6 +131,10 @@ test('a rule for any folder means what lies in a worktree of ours, not the way t
   expect(await outcome('read', path('data/a.md'), cwd)).toBe('denied')
   // An agent that works elsewhere reaches it by a way that counts.
   expect(await outcome('read', join(cwd, 'a.md'))).toBe('denied')
+
+  put('data/rules.json', rules('deny', '*/clients/app/*'))
+  expect(await outcome('read', join(project, 'a.md'), cwd)).toBe('denied')
+  expect(await outcome('read', 'a.md', cwd)).toBe('allowed')
 })
 
 test('settings that lie behind a link are no less guarded', async () => {

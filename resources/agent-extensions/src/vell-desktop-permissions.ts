@@ -4,7 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { visibleName } from '../../../shared/text/visible-text'
 import { changeExcerpt } from './change-excerpt'
 import type { AgentApi, AgentContext, ToolRequest } from './interface'
-import { decide, LOOKING, type Verdict } from './permission-decision'
+import { decide, LOOKING, OUR_WORKTREE, type Verdict } from './permission-decision'
 import { slashes, systemTarget } from './permission-paths'
 import { withPlaces } from './permission-places'
 import { findOriginal, readDenyRules, readEffectiveRules, ruleFiles } from './permission-rule-files'
@@ -101,14 +101,18 @@ async function judge(
   return { verdict: guarded ? 'ask' : 'allow' }
 }
 
+async function withOriginal(subject: Subject): Promise<Subject> {
+  const [worktree] = OUR_WORKTREE.exec(subject.targets?.at(-1) ?? '') ?? []
+  const original = worktree && (await findOriginal(worktree))
+  return original ? { ...subject, original: slashes(original).toLowerCase() } : subject
+}
+
 async function check(
   { name, input }: ToolRequest,
   { cwd, ui }: AgentContext,
 ): Promise<string | undefined> {
   const repositories = mappedRepositories().map(({ workPath }) => workPath)
-  const project = await findOriginal(cwd)
-  const aboveProject = project && slashes(dirname(project)).toLowerCase()
-  const subjects = subjectsOf(input, cwd, repositories).map((one) => ({ ...one, aboveProject }))
+  const subjects = await Promise.all(subjectsOf(input, cwd, repositories).map(withOriginal))
   const { verdict, reason } = await judge(name, subjects, cwd)
   if (verdict === 'allow') return undefined
   if (verdict === 'deny') return DENIED

@@ -52,7 +52,9 @@ export function usePopover({ staysOpen = false } = {}) {
 
 function moveFocus(root: HTMLElement | null, { key, target }: KeyboardEvent): boolean {
   const step = { ArrowDown: 1, ArrowUp: -1 }[key]
-  const buttons = [...(root?.querySelectorAll<HTMLElement>('button:enabled:not(.on-hover)') ?? [])]
+  const buttons = [
+    ...(root?.querySelectorAll<HTMLElement>('button:enabled:is(:focus, :not(.on-hover))') ?? []),
+  ]
   const from = buttons.indexOf(target as HTMLElement)
   if (!step || from < 0) return false
   buttons[from + step]?.focus()

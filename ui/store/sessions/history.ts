@@ -50,11 +50,10 @@ export async function loadHistory(
         if (!isStreaming) void enqueueAttachBackfill(set, get)
         return
       }
-      const known = [
-        ...truncationNotice(history).map(identityKeeper(before)),
-        ...parsed,
-        ...messages.filter(staysBelow(parsed, { isTurnNews: knowsMore })),
-      ]
+      const top = truncationNotice(history).map(identityKeeper(before))
+      const below = messages.filter(staysBelow(parsed, { isTurnNews: knowsMore }))
+      // What the page has told of a compaction moves to the top.
+      const known = [...top, ...parsed, ...below.filter(({ id }) => id !== top[0]?.id)]
       load.noteRead()
       const live = isStreaming && reattachedMidTurn ? markUnansweredToolCallsRunning(known) : known
       const waiting = rejoinSteers(get, known)

@@ -275,13 +275,18 @@ describe('history', () => {
     })
   })
 
-  test('one whose beginning the agent has summed up says so', async () => {
-    const { get } = await openStore({
+  test('one whose beginning the agent has summed up says so, once', async () => {
+    const { get, emit } = await openStore({
       'session:get-messages': () =>
         reply({ messages: [{ role: 'compactionSummary', summary: 'old' }, assistant('last')] }),
     })
+    emit({ type: 'compaction_end', result: {} })
+    expect(get().messages).toMatchObject([{ role: 'system' }])
     await get().reloadActiveSession()
-    expect(get().messages[0]).toMatchObject({ role: 'system', historyTruncation: {} })
+    expect(get().messages).toMatchObject([
+      { role: 'system', historyTruncation: {} },
+      { role: 'assistant' },
+    ])
   })
 
   test('a prompt sent while an empty one loads misses nothing of its turn', async () => {
@@ -324,11 +329,12 @@ test('a history whose agent ended before it was read comes from the next one', a
 test('a session is shown where it is open, or was last, though another workspace has its folder', async () => {
   const task = { ...WORKSPACE, id: 'w2', sessions: [sessionFile('c')] }
   const { get, set, bridge } = await openStore({
-    'workspace:list': () => [task, WORKSPACE],
+    'workspace:list': () => [WORKSPACE, task],
     'workspace:set-active': (id) => (id === task.id ? task : WORKSPACE),
   })
   set({ workspaces: [{ ...task, sessions: [] }, WORKSPACE] })
   await get().refreshSessionList()
+  expect(get().workspaces).toEqual([task, WORKSPACE])
   get().handleSessionRuntime(runtime('b', { workspaceId: task.id, active: false }))
   const session = { path: sessionFile('b'), projectPath: task.path }
   expect(await get().openSessionItem(session)).toBe(true)

@@ -32,7 +32,11 @@ export const createSessionListSlice: Slice<SessionListSlice> = (set, get) => ({
       set({ sessionList: withActiveSession(listed, get()) })
       // Only main follows which sessions a task keeps, and a click on one can't wait for its answer.
       if (get().workspaces.some(({ sessions }) => sessions)) {
-        set({ workspaces: await window.vellDesktop.workspace.list() })
+        const told = await window.vellDesktop.workspace.list()
+        // Their order here stays: the user may be choosing from them.
+        set(({ workspaces }) => ({
+          workspaces: workspaces.map((known) => told.find(({ id }) => id === known.id) ?? known),
+        }))
       }
     } catch {
       // The list known before stays shown.

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { inTurn } from '../../../shared/in-turn'
 import type { ActivityStats } from '../../../shared/types/sessions'
 import { getGuiDataPath } from '../../base/data-dir'
 import { JsonFile } from '../../base/json-file'
@@ -46,7 +47,7 @@ const newestDay = ({ days }: SessionActivityEntry): string => Object.keys(days).
 export class ActivityStatsStore {
   private file: JsonFile | undefined
   private loading: Promise<StoredActivity> | undefined
-  private scans: Promise<void> = Promise.resolve()
+  private readonly scanInTurn = inTurn()
   private isDirty = false
   private saving: Promise<void> = Promise.resolve()
   private saveTimer: NodeJS.Timeout | undefined
@@ -63,8 +64,7 @@ export class ActivityStatsStore {
 
   /** Takes in what changed since the last scan. Scans wait for each other, so none reads twice. */
   refresh(now = new Date()): Promise<void> {
-    this.scans = this.scans.catch(() => {}).then(() => this.scan(now))
-    return this.scans
+    return this.scanInTurn(() => this.scan(now))
   }
 
   /**

@@ -17,7 +17,7 @@ const MAX_FORK_POINTS = 500
 export function Timeline() {
   const { t } = useTranslation()
   return (
-    <div className="page timeline">
+    <div className="page page-list timeline">
       <h1 className="visually-hidden">{t('sidebar.nav.timeline')}</h1>
       <Branches />
       <AgentLog />
@@ -116,7 +116,7 @@ function AgentLog() {
   const events = useAppStore((state) => state.timelineEvents)
   const clearTimeline = useAppStore((state) => state.clearTimeline)
   return (
-    <section className="timeline-log">
+    <>
       <header className="page-heading">
         <Activity />
         <h2>{t('timeline.heading')}</h2>
@@ -140,6 +140,6 @@ function AgentLog() {
           ))}
         </ol>
       )}
-    </section>
+    </>
   )
 }

@@ -1,6 +1,6 @@
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import { pathsEqual } from '../../shared/paths'
+import { pathGroupKey, pathsEqual } from '../../shared/paths'
 import type { AgentEngineKind } from '../../shared/types/agent'
 import { resolvedPath } from '../base/real-path'
 import { qorSessionDirName, sanitizePath } from './project-folders'
@@ -41,6 +41,13 @@ export async function isOfOtherProject(
   if (!folders.some((folder) => pathsEqual(folder, dirname(sessionPath)))) return false
   const [own, other] = await Promise.all([projectPath, cwd].map(resolvedPath))
   return own !== other
+}
+
+/** Where both agents keep the sessions of a project, as keys. */
+export async function projectSessionDirs(projectPath: string): Promise<string[]> {
+  const vell = await engineProjectSessionDirs('vell', projectPath)
+  const qor = await engineProjectSessionDirs('qor', projectPath)
+  return [...vell, ...qor].map((folder) => pathGroupKey(folder))
 }
 
 async function filesOfProject(engine: AgentEngineKind, projectPath: string) {

@@ -2,6 +2,7 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
+  renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -114,6 +115,27 @@ test('the list shows both agents, newest first, under the right projects', async
   )
 })
 
+test('the shown project lists its own sessions, however many are newer and wherever it moves', async () => {
+  const { id, path: folder, name } = await workspace()
+  const lines = [header({ cwd: folder }), says('x')]
+  const own = stored('vell', sanitizePath(folder), 'long ago', lines, 1e7)
+  const busy = [header(), says('x')]
+  for (let index = 0; index < 100; index++) stored('vell', '--srv-busy--', `${index}`, busy)
+  onTestFinished(() => rmSync(path('vell/sessions/--srv-busy--'), { recursive: true }))
+  const listed = async () => (await request('session:list')).find((entry) => entry.path === own)
+  symlinkSync(dirname(folder), path('linked-parent'))
+  await manager.changeWorkspacePath(id, path('linked-parent', basename(folder)))
+  let at = folder
+  for (const next of [`${folder}-1`, `${folder}-2`, folder]) {
+    renameSync(at, next)
+    await manager.changeWorkspacePath(id, next)
+    expect(await listed()).toMatchObject({ projectPath: next, projectName: name })
+    at = next
+  }
+  await workspace()
+  expect(await listed()).toBeUndefined()
+})
+
 test('a workspace resumes its newest session that holds something', async () => {
   const { path: folder } = await workspace()
   const project = sanitizePath(folder)
@@ -141,6 +163,8 @@ test('a project and a task in its folder each resume their own session', async (
   }
   expect(await target()).toBe(newer)
   manager.setActiveWorkspace(id)
+  const listed = (await request('session:list')).find(({ path }) => path === ofProject)
+  expect(listed).toMatchObject({ projectPath: folder, projectName: 'app' })
   // A tab that is closed can leave one in front that was not the last to be active.
   task.lastActiveAt = Date.now() + 1000
   expect(await target()).toBe(ofProject)

@@ -98,7 +98,11 @@ function registerStoreHandlers(
   const list = async () => {
     try {
       await manager.pruneEmptySessionRuntimes()
-      return await listSessions(manager.getWorkspaces(), (folder) => manager.standingFolder(folder))
+      const shown = manager.getActiveWorkspace()
+      // A task in the folder of a project would take the project's sessions.
+      const workspaces = manager.getWorkspaces().filter((one) => !one.sessions || one === shown)
+      const standingFolder = (folder: string) => manager.standingFolder(folder)
+      return await listSessions(workspaces, standingFolder, manager.foldersOf(shown))
     } catch {
       return []
     }

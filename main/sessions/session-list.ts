@@ -1,11 +1,11 @@
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { baseName, pathGroupKey, pathsEqual } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import type { Workspace } from '../../shared/types/workspace'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
 import { resolvedPath } from '../base/real-path'
 import { desanitizeSessionDir, isSessionArtifactDir, sanitizePath } from './project-folders'
-import { isOfOtherProject } from './project-sessions'
+import { isOfOtherProject, projectSessionDirs } from './project-sessions'
 import {
   projectFolders,
   projectSessionFiles,
@@ -77,10 +77,14 @@ async function withLabels(
   return { ...labelled, projectPath, projectName: workspace?.name ?? baseName(projectPath) }
 }
 
-/** The newest sessions of both agents, without those that nobody has written in. */
+/**
+ * The newest sessions of both agents, without those that nobody has written in. The newest of the
+ * shown project's folders are among them, however old they are.
+ */
 export async function listSessions(
   workspaces: readonly Workspace[],
   standingFolder: StandingFolder = async (folder) => folder,
+  shownFolders: readonly string[] = [],
 ): Promise<SessionListEntry[]> {
   const byFolder = new Map(
     workspaces.map((workspace) => [pathGroupKey(sanitizePath(workspace.path)), workspace]),
@@ -90,11 +94,17 @@ export async function listSessions(
   // Hardly a link has sessions by its own name, and the drive of a folder may be asleep or gone.
   const named = new Set(found.map(({ projectPath }) => projectPath))
   const linked = await byLinkedFolder(workspaces.filter(({ path }) => !named.has(path)))
-  const newest: DatedSession<Found>[] = []
-  for await (const session of lastUsedFirst(found, MAX_SESSION_LIST)) {
-    if (newest.push(session) === MAX_SESSION_LIST) break
+  const ownFolders = new Set((await Promise.all(shownFolders.map(projectSessionDirs))).flat())
+  const own = found.filter(({ path }) => ownFolders.has(pathGroupKey(dirname(path))))
+  const newest = new Map<Found, DatedSession<Found>>()
+  for (const files of [found, own]) {
+    let room = MAX_SESSION_LIST
+    for await (const session of lastUsedFirst(files, MAX_SESSION_LIST)) {
+      newest.set(session.file, session)
+      if (--room === 0) break
+    }
   }
-  const entries = await mapWithConcurrency(newest, LABEL_CONCURRENCY, (one) =>
+  const entries = await mapWithConcurrency([...newest.values()], LABEL_CONCURRENCY, (one) =>
     withLabels(one, workspaces, linked, standingFolder),
   )
   return entries.filter(({ contentState }) => contentState !== 'empty')

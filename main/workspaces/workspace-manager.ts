@@ -16,7 +16,7 @@ import { agentExtensionPath } from '../agent/resources'
 import { VellRpcManager } from '../agent/run/process-manager'
 import { exists } from '../base/exists'
 import { resolvedPath } from '../base/real-path'
-import { expectAnswer } from '../base/silent-drive'
+import { canEnter, expectAnswer } from '../base/silent-drive'
 import type { FileService } from '../files/file-service'
 import { withWorkspaceRepositories } from '../git/workspace-lock'
 import { workspaceTrustStore } from '../settings/workspace-trust'
@@ -91,6 +91,11 @@ export class WorkspaceManager {
     return this.list.standingFolder(folder)
   }
 
+  /** Where conversations of a workspace were held. */
+  foldersOf(workspace: Workspace | null): string[] {
+    return this.list.foldersOf(workspace)
+  }
+
   getActiveWorkspaceId(): string | null {
     return this.list.activeId
   }
@@ -133,6 +138,7 @@ export class WorkspaceManager {
   /** Answers the workspace that has the folder already, and then changes nothing. */
   async changeWorkspacePath(workspaceId: string, newPath: string): Promise<Workspace | null> {
     await expectAnswer(newPath)
+    const hasMoved = (await canEnter(this.list.require(workspaceId).path)) === false
     const owner = await this.list.findLinked(newPath, workspaceId)
     const workspace = this.list.require(workspaceId)
     if (workspace.kind === 'worktree') {
@@ -145,6 +151,7 @@ export class WorkspaceManager {
       throw new Error(t('errors.workspace.folderMissing', { path: newPath }))
     }
     if (owner) return owner
+    if (hasMoved) this.list.noteMove(workspace.path, newPath)
     workspace.path = newPath
     this.list.managers.get(workspaceId)?.stop()
     for (const { info } of this.runtimes.table.all(workspaceId)) this.runtimes.stop(info.runtimeId)

@@ -1,12 +1,12 @@
 import { t } from '../../../shared/i18n'
-import { pathsEqual } from '../../../shared/paths'
+import { pathGroupKey, pathsEqual } from '../../../shared/paths'
 import type { SessionRuntimeInfo, Workspace } from '../../../shared/types/workspace'
 import type { VellRpcManager } from '../../agent/run/process-manager'
 import { appLog } from '../../base/app-log'
 import { getGuiDataPath } from '../../base/data-dir'
-import { resolvedPath } from '../../base/real-path'
+import { resolvedPath, resolveRealPath } from '../../base/real-path'
 import { FileService } from '../../files/file-service'
-import { standingFolder, withClosedTab } from './closed-tabs'
+import { foldersLeadingTo, standingFolder, withClosedTab } from './closed-tabs'
 import { openWorkspaceFile, type WorkspaceState } from './workspace-file'
 
 const WORKSPACE_COLORS = [
@@ -113,6 +113,19 @@ export class WorkspaceList {
   drop(workspace: Workspace, folder: string): void {
     this.records = this.records.filter(({ id }) => id !== workspace.id)
     this.closedTabs = withClosedTab(this.closedTabs, workspace, folder)
+  }
+
+  /** The user has moved a project: its conversations go with it. */
+  noteMove(from: string, to: string): void {
+    // Agents name a folder with its links resolved.
+    for (const folder of [from, resolveRealPath(from) ?? from]) {
+      this.closedTabs = { ...this.closedTabs, [pathGroupKey(folder)]: to }
+    }
+  }
+
+  /** Where conversations of a workspace were held. */
+  foldersOf(workspace: Workspace | null): string[] {
+    return workspace ? foldersLeadingTo(workspace.path, this.closedTabs) : []
   }
 
   /** Where a conversation that was held in a folder goes on. */

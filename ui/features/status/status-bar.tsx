@@ -14,11 +14,13 @@ import { WorkflowRunsToggle } from './workflow-runs-toggle'
 
 /** One line along the bottom: what the agent does, and what the session has used. */
 export function StatusBar() {
-  const workspaceId = useAppStore((state) => state.activeWorkspace?.id)
+  const workspace = useAppStore((state) => state.activeWorkspace)
   return (
     <footer className="status-bar">
       <AgentState />
-      {workspaceId && <ProjectBranchSelector key={workspaceId} workspaceId={workspaceId} />}
+      {workspace && (
+        <ProjectBranchSelector key={workspace.id + workspace.path} workspaceId={workspace.id} />
+      )}
       <Turn />
       <WaitingElsewhere />
       <span className="status-bar-gap" />

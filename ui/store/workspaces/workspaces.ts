@@ -229,6 +229,8 @@ export const createWorkspacesSlice: Slice<WorkspacesSlice> = (set, get) => {
           return
         }
         await get().loadWorkspaces()
+        // The conversations of a project that was moved go with it.
+        void get().refreshSessionList()
         // The user may have gone elsewhere meanwhile.
         if (!isActive || get().activeWorkspace?.id !== workspaceId) return
         set({ previewTarget: null, editorDirty: false })

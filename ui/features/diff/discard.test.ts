@@ -29,6 +29,10 @@ test('unsaved edits and agents at work refuse before anything is asked', async (
   await expect(discard()).rejects.toThrow('Save or close the unsaved editor')
   set({ editorDirty: false, sessionRuntimes: { b: runtime('b', { activity: 'working' }) } })
   await expect(discard()).rejects.toThrow('Wait for all agents')
+  // An agent is idle once it has handed its work on.
+  const activeTeams = { b: { members: [{ isWorking: true }] } as never }
+  set({ sessionRuntimes: { b: runtime('b') }, activeTeams })
+  await expect(discard()).rejects.toThrow('Wait for all agents')
   expect(get().confirmRequest).toBeNull()
 
   set({ sessionRuntimes: {} })

@@ -1,8 +1,8 @@
-import { isBusy } from '../../../shared/agent/activity'
 import type { GitTarget } from '../../../shared/types/git'
 import { inBackground } from '../../failures'
 import { t } from '../../i18n'
 import { useAppStore } from '../../store'
+import { isWorkspaceAtWork } from '../../store/sessions/at-work'
 import { withGitOperation } from '../git/git-lock'
 import type { DiffFile } from './diff-files'
 import { workspaceRelativeDiffPath } from './diff-paths'
@@ -11,12 +11,9 @@ const isActive = (workspaceId: string) => useAppStore.getState().activeWorkspace
 
 /** What would be refused afterwards isn't asked about first. */
 function assertDiscardable(workspaceId: string): void {
-  const { editorDirty, sessionRuntimes } = useAppStore.getState()
-  if (editorDirty) throw new Error(t('diff.discard.saveEditor'))
-  const isAgentBusy = Object.values(sessionRuntimes).some(
-    (runtime) => runtime.workspaceId === workspaceId && isBusy(runtime),
-  )
-  if (isAgentBusy) throw new Error(t('diff.discard.agentWorking'))
+  const state = useAppStore.getState()
+  if (state.editorDirty) throw new Error(t('diff.discard.saveEditor'))
+  if (isWorkspaceAtWork(state, workspaceId)) throw new Error(t('diff.discard.agentWorking'))
 }
 
 /** Takes the shown changes back, once the user agrees. False when nothing was done. */

@@ -25,6 +25,14 @@ export const runtimesOfWorkspace = (state: AppStore, workspaceId: string | undef
     .filter((runtime) => runtime.workspaceId === workspaceId)
     .map(({ runtimeId }) => runtimeId)
 
+/** Whether its files may be changing. A task that its teammate gave up stays open, and bars nothing. */
+export const isWorkspaceAtWork = (state: AppStore, workspaceId: string): boolean =>
+  runtimesOfWorkspace(state, workspaceId).some(
+    (id) =>
+      isBusy(state.sessionRuntimes[id]!) ||
+      state.activeTeams[id]?.members.some(({ isWorking }) => isWorking),
+  )
+
 /** Whether something runs in the active project beside the answer in the chat. */
 export async function hasOtherWork(state: AppStore): Promise<boolean> {
   const { activeWorkspace, activeSessionRuntimeId: shownId, activeTeams } = state

@@ -1,6 +1,7 @@
 import type { BranchChangeResult, GitConveyorStatus, GitTarget } from '../../../../shared/types/git'
 import { t } from '../../../i18n'
 import { useAppStore } from '../../../store'
+import { isWorkspaceAtWork } from '../../../store/sessions/at-work'
 import { assertWorkspace } from '../conveyor/steps'
 import { withGitOperation } from '../git-lock'
 
@@ -25,6 +26,8 @@ export const switchProjectBranch = (
     const { previewTarget, setPreviewTarget } = useAppStore.getState()
     if (previewTarget && !(await setPreviewTarget(null))) return null
     assertNothingUnsaved(target)
+    if (isWorkspaceAtWork(useAppStore.getState(), target.workspaceId))
+      throw new Error(t('conveyor.branches.agentWorking'))
     return statusOf(await window.vellDesktop.git.switchBranch(target, branch))
   })
 

@@ -2,6 +2,7 @@ import type { LinkedRepoStatus, ShipResult } from '../../../../shared/types/git'
 import { formatIpcError } from '../../../failures'
 import { t } from '../../../i18n'
 import { useAppStore } from '../../../store'
+import { isWorkspaceAtWork } from '../../../store/sessions/at-work'
 import { createKeptState } from '../kept-state'
 import { tellFailureElsewhere } from '../tell-elsewhere'
 import { refreshWorktreeViews } from '../worktree-refresh'
@@ -38,6 +39,8 @@ async function run(workspaceId: string, before: ShipRun, repos?: string[]): Prom
     const title = form.title.trim()
     if (!message) throw new Error(t('conveyor.errors.commitMessageRequired'))
     if (!title) throw new Error(t('conveyor.errors.prTitleRequired'))
+    if (isWorkspaceAtWork(useAppStore.getState(), workspaceId))
+      throw new Error(t('repoSets.ship.errors.agentWorking'))
     const request = { message, title, body: form.body.trim(), newFiles: form.newFiles, branches }
     const { linkedTask } = window.vellDesktop
     const answer = await linkedTask.ship(workspaceId, { ...request, ...(repos && { repos }) })

@@ -53,7 +53,7 @@ export const OUR_WORKTREE = /^(?:[a-z]:)?\/.*?\/vell-desktop\/worktrees((?:\/[^/
 function isDenied(rule: PlacedRule, subject: Subject): boolean {
   if (coversAll(rule)) return true
   const { match = '', places = [] } = rule
-  const { kind, denyForms, projects = [], heldBy = [], original } = subject
+  const { kind, denyForms, projects = [], heldBy = [], worktree, original } = subject
   // Some file systems know a file by its name in any letter case.
   const pattern = patternOf(rule, subject).toLowerCase()
   const patterns = [pattern]
@@ -63,12 +63,14 @@ function isDenied(rule: PlacedRule, subject: Subject): boolean {
   const isAround = FROM_OUTSIDE.test(match) && heldBy.some((folder) => isCovered(places, folder))
   if (projects.length > 0 && !isAround) patterns.push(...places)
   if (!denyForms) return true
-  const isForAnyFolder = kind === 'path' && match.startsWith('*')
   // A rule against the whole project leaves the work in its worktrees alone.
   const place = isCovered([pattern], `${original}/`) ? undefined : original
-  const forms = isForAnyFolder
-    ? denyForms.map((form) => form.replace(OUR_WORKTREE, (_, name) => place ?? name))
-    : denyForms
+  const toPlace = (way: string) => way.replace(OUR_WORKTREE, (_, name) => place || name)
+  const placed = (form: string) => {
+    if (kind === 'path') return toPlace(form)
+    return worktree ? form.replaceAll(worktree, toPlace) : form
+  }
+  const forms = match.startsWith('*') ? denyForms.map(placed) : denyForms
   return forms.some((form) => isCovered(patterns, form))
 }
 

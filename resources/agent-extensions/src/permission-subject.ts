@@ -33,7 +33,8 @@ export interface Subject {
   projects?: string[]
   /** The names of those that hold it. */
   heldBy?: string[]
-  /** In a worktree of ours: its project's folder, in lower case. */
+  /** In a worktree of ours: its folder and its project's, in lower case. */
+  worktree?: string
   original?: string
   /** The repositories of a linked task that a path lies in. */
   repositories?: string[]

@@ -101,10 +101,12 @@ async function judge(
   return { verdict: guarded ? 'ask' : 'allow' }
 }
 
-async function withOriginal(subject: Subject): Promise<Subject> {
-  const [worktree] = OUR_WORKTREE.exec(subject.targets?.at(-1) ?? '') ?? []
-  const original = worktree && (await findOriginal(worktree))
-  return original ? { ...subject, original: slashes(original).toLowerCase() } : subject
+/** A command has no target: it names the worktree that it runs in. */
+async function withOriginal(subject: Subject, cwd: string): Promise<Subject> {
+  const [worktree] = OUR_WORKTREE.exec(subject.targets?.at(-1) ?? slashes(cwd)) ?? []
+  if (!worktree) return subject
+  const original = slashes((await findOriginal(worktree)) ?? '').toLowerCase()
+  return { ...subject, worktree: worktree.toLowerCase(), original }
 }
 
 async function check(
@@ -112,7 +114,9 @@ async function check(
   { cwd, ui }: AgentContext,
 ): Promise<string | undefined> {
   const repositories = mappedRepositories().map(({ workPath }) => workPath)
-  const subjects = await Promise.all(subjectsOf(input, cwd, repositories).map(withOriginal))
+  const subjects = await Promise.all(
+    subjectsOf(input, cwd, repositories).map((subject) => withOriginal(subject, cwd)),
+  )
   const { verdict, reason } = await judge(name, subjects, cwd)
   if (verdict === 'allow') return undefined
   if (verdict === 'deny') return DENIED

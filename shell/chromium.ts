@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream'
 import { canSandbox } from '../bin/sandbox.js'
 import { DevTools } from './devtools'
 import { findChromium, NO_CHROMIUM } from './find-chromium.js'
-import { refuseEarlyConnections } from './profile'
+import { writePreferences } from './profile'
 
 export const hasDisplay = (env: NodeJS.ProcessEnv = process.env): boolean =>
   process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
@@ -104,7 +104,7 @@ const testSwitches = (debugPort: string) => [
 export function launchChromium(options: LaunchOptions): Chromium {
   const executable = findChromium()
   if (!executable) throw new Error(NO_CHROMIUM)
-  refuseEarlyConnections(options.profileDir)
+  writePreferences(options.profileDir)
   const debugPort = process.env.VELL_SHELL_DEBUG_PORT
   const args = [
     '--remote-debugging-pipe=cbor',

@@ -1,10 +1,17 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 
-/** The browser's own word for "never". */
-const NO_PREDICTIONS = 2
+const WANTED = {
+  // "Never", in the browser's own word. A page may ask for a connection before it asks for anything that
+  // goes over it: no filter of requests sees that, and the server learns who looks at the page.
+  net: { network_prediction_options: 2 },
+  // As Electron does. The browser's own word of a download would lie half outside our window.
+  download: { prompt_for_download: true },
+  download_bubble: { partial_view_enabled: false },
+}
 
-function readPreferences(path: string): Record<string, unknown> {
+function readPreferences(path: string): Record<string, object | undefined> {
   try {
     return JSON.parse(readFileSync(path, 'utf8'))
   } catch {
@@ -13,16 +20,14 @@ function readPreferences(path: string): Record<string, unknown> {
   }
 }
 
-/**
- * A page may ask for a connection before it asks for anything that goes over it. No filter of requests
- * sees that, and the server learns who looks at the page.
- */
-export function refuseEarlyConnections(profileDir: string): void {
+/** What the browser has no switch for. */
+export function writePreferences(profileDir: string): void {
   const path = join(profileDir, 'Default', 'Preferences')
-  const preferences = readPreferences(path)
-  const before = preferences.net as { network_prediction_options?: number } | undefined
-  if (before?.network_prediction_options === NO_PREDICTIONS) return
-  const net = { ...before, network_prediction_options: NO_PREDICTIONS }
+  const before = readPreferences(path)
+  const next = { ...before }
+  for (const [group, values] of Object.entries(WANTED))
+    next[group] = { ...before[group], ...values }
+  if (isDeepStrictEqual(next, before)) return
   mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(path, JSON.stringify({ ...preferences, net }))
+  writeFileSync(path, JSON.stringify(next))
 }

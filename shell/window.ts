@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { BrowserWindowConstructorOptions, BrowserWindow as ElectronWindow } from 'electron'
 import { browser } from './browser'
+import { hasDisplay } from './chromium'
 import { allows } from './events'
 import { menuAccelerators } from './menu'
 import { pages } from './network'
@@ -72,6 +73,7 @@ export class BrowserWindow
     this.webContents.on('visibility', (visible: boolean) => this.onVisibility(visible))
     const { width = 800, height = 600, backgroundColor } = options
     void this.setBounds({ width, height })
+    if (hasDisplay()) this.webContents.once('dom-ready', () => this.keepOnScreen(width, height))
     if (backgroundColor) this.setBackgroundColor(backgroundColor)
     browser.on('closed', this.onTargetClosed).on('ended', this.onBrowserEnded)
   }
@@ -223,6 +225,12 @@ export class BrowserWindow
     if (visible === (this.state !== 'minimized')) return
     this.state = visible ? 'normal' : 'minimized'
     this.emit(visible ? 'restore' : 'minimize')
+  }
+
+  /** What reaches beyond the screen could be neither seen nor closed. */
+  private async keepOnScreen(width: number, height: number): Promise<void> {
+    const isTooLarge = `screen.availWidth < ${width} || screen.availHeight < ${height}`
+    if (await this.webContents.executeJavaScript(isTooLarge).catch(() => false)) this.maximize()
   }
 
   private setState(state: State): void {

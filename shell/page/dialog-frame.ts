@@ -40,6 +40,22 @@ export function make<K extends keyof HTMLElementTagNameMap>(
   return element
 }
 
+/** How each open dialog is cancelled, the topmost last. */
+const cancels = new Set<() => void>()
+
+// The page's own dialogs hear Escape ahead of every element, but we were here first.
+addEventListener(
+  'keydown',
+  (event) => {
+    const cancel = [...cancels].at(-1)
+    if (!cancel || event.key !== 'Escape' || event.isComposing) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    cancel()
+  },
+  true,
+)
+
 /** A modal dialog over the page, out of reach of the page's styles and key handlers. */
 export function openFrame(title: string, onCancel: () => void, ...children: Child[]): () => void {
   const host = make('div')
@@ -57,12 +73,22 @@ export function openFrame(title: string, onCancel: () => void, ...children: Chil
   for (const type of ['keydown', 'keyup', 'keypress', 'paste', 'copy', 'cut']) {
     host.addEventListener(type, (event) => event.stopPropagation())
   }
+  host.addEventListener('contextmenu', (event) => {
+    // The page's own menu would open behind the dialog.
+    event.stopPropagation()
+    if (!(event.composedPath()[0] instanceof HTMLInputElement)) event.preventDefault()
+  })
   root.append(dialog)
   document.documentElement.append(host)
+  const active = document.activeElement
+  // Of another dialog of ours it names the host, which takes no focus.
+  const before = active?.shadowRoot?.activeElement ?? active
   dialog.showModal()
+  cancels.add(onCancel)
   return () => {
-    // Gives the focus back, which removing it alone would not.
-    dialog.close()
+    cancels.delete(onCancel)
     host.remove()
+    // `dialog.close()` would give it back without the caret, and what is typed then would be lost.
+    if (before instanceof HTMLElement) before.focus({ preventScroll: true })
   }
 }

@@ -52,12 +52,11 @@ function choose(chooser: Chooser): Promise<string[] | null> {
     let listed = { path: folder, entries: [] as FolderEntry[] }
     let latestLoad = 0
     let selected: string[] = []
-    const proposed = () => (isSave ? join(folder, name) : folder)
     const path = make('input', {
       ariaLabel: dialogText('path'),
       spellcheck: false,
       autofocus: true,
-      value: proposed(),
+      value: isSave ? join(folder, name) : folder,
     })
     const list = make('ul', { role: 'listbox', ariaLabel: dialogText('files') })
 
@@ -76,13 +75,12 @@ function choose(chooser: Chooser): Promise<string[] | null> {
     }
 
     const select = (item: HTMLElement, target: string, adds = false) => {
-      if (!adds) {
-        selected = []
-        for (const other of list.children) other.ariaSelected = 'false'
-      }
-      selected.push(target)
-      item.ariaSelected = 'true'
-      path.value = target
+      const takesBack = adds && selected.length > 1 && selected.includes(target)
+      if (!adds) for (const other of list.children) other.ariaSelected = 'false'
+      selected = adds ? selected.filter((one) => one !== target) : []
+      if (!takesBack) selected.push(target)
+      item.ariaSelected = String(!takesBack)
+      path.value = selected.at(-1)!
       path.ariaInvalid = null
     }
     const row = ({ name, isFolder }: FolderEntry) => {
@@ -119,7 +117,8 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       folder = listed.path
       selected = []
       // What was typed meanwhile stays.
-      if (path.value === before) path.value = proposed()
+      if (path.value === before)
+        path.value = isSave ? join(folder, splitPath(before)[1] || name) : folder
       draw()
     }
     const narrow = async () => {
@@ -130,6 +129,8 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       if (parent === join(listed.path, '') || (await load(parent))) draw(typed)
     }
 
+    // A click takes the focus off the field, which answers to Enter, the arrows and what is typed.
+    list.addEventListener('click', () => path.focus())
     path.addEventListener('input', narrow)
     path.addEventListener('keydown', (event) => {
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]

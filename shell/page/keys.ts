@@ -9,7 +9,7 @@ export function setAccelerators(next: (Accelerator | null)[]): void {
 }
 
 /** Keys that a browser takes for itself and an application's window must not. */
-const BROWSER_KEYS = ['d', 'e', 'f', 'g', 'h', 'j', 'k', 'l', 'n', 'o', 'p', 's', 't', 'u', 'w']
+const BROWSER_KEYS = [...'defghjklnoprstuw', 'f4']
 const BROWSER_SHIFT_KEYS = ['a', 'b', 'c', 'delete', 'i', 'm']
 const HISTORY_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Home'])
 const BROWSER_FUNCTION_KEYS = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F11', 'F12'])

@@ -263,7 +263,7 @@ test('drafts and attachments follow their workspace, also under an earlier promp
   const second = join(home, 'second')
   mkdirSync(second)
 
-  await page.getByRole('button', { name: 'Attach file' }).press('Enter')
+  await page.getByRole('button', { name: 'Attach file' }).click()
   await app.choosePath(note)
   const chip = page.getByRole('button', { name: 'Remove: note.txt' })
   await chip.waitFor()

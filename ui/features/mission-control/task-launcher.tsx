@@ -71,6 +71,7 @@ function OpenLauncher() {
             disabled={isBusy || !workspaceId}
             value={workspaceId ?? ''}
             onChange={(event) => setChosenId(event.target.value)}
+            onKeyDown={startByKey}
           >
             {!workspaceId && <option value="">{t('taskLauncher.openProjectFirst')}</option>}
             {workspaces.map(({ id, name }) => (
@@ -99,6 +100,7 @@ function OpenLauncher() {
             disabled={isBusy || !mayIsolate}
             checked={isolated}
             onChange={(event) => setWantsWorktree(event.target.checked)}
+            onKeyDown={startByKey}
           />
           <span>{t('taskLauncher.isolatedWorktree.label')}</span>
           <span className="muted small">{t('taskLauncher.isolatedWorktree.description')}</span>

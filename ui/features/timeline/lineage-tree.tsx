@@ -23,11 +23,11 @@ export function LineageTree({
     const { path, name, sessionId, preview, children } = node
     return (
       <Fragment key={path}>
-        <li>
+        <li style={{ minWidth: `calc(${indent}px + 16rem)` }}>
           <button
             type="button"
             className="quiet lineage-node"
-            style={{ paddingLeft: indent, minWidth: `calc(${indent}px + 16rem)` }}
+            style={{ paddingLeft: indent }}
             aria-current={path === currentPath}
             onClick={() => onOpen(node)}
           >

@@ -118,6 +118,8 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
   // Had the agent written its session before it ended, the next one would have gone on with it.
   const { endedFile } = chatMemory()
   const isOnlyInChat = endedFile !== null && endedFile === get().sessionState?.sessionFile
-  if (isOnlyInChat && !isUnread) void get().refreshSessionState()
-  else void get().reloadActiveSession({ refreshList: false })
+  if (isOnlyInChat && !isUnread) {
+    // The list names the file that the ended agent would have written.
+    void get().refreshSessionState().then(get().refreshSessionList)
+  } else void get().reloadActiveSession({ refreshList: false })
 }

@@ -326,6 +326,17 @@ test('a history whose agent ended before it was read comes from the next one', a
   await eventually(() => expect(contents()).toEqual(['assistant: kept']))
 })
 
+test('a chat that its agent never stored is listed under the file of the next one', async () => {
+  const { get, set, bridge } = await openStore()
+  set({ messages: [{ id: '1', role: 'user', content: '/tour', timestamp: 1 }] })
+  await get().refreshSessionList()
+  get().handleSessionRuntime(runtime('a', { status: 'stopped', pid: null }))
+  const next = sessionFile('b')
+  bridge.answers['session:get-state'] = () => reply({ sessionFile: next })
+  get().handleSessionRuntime(runtime('a', { sessionPath: next }))
+  await eventually(() => expect(get().sessionList).toMatchObject([{ path: next }]))
+})
+
 test('a session is shown where it is open, or was last, though another workspace has its folder', async () => {
   const task = { ...WORKSPACE, id: 'w2', sessions: [sessionFile('c')] }
   const { get, set, bridge } = await openStore({

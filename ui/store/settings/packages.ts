@@ -72,6 +72,7 @@ export const createPackagesSlice: Slice<PackagesSlice> = (set, get) => {
     } finally {
       running--
       set({ packageLoading: running > 0 })
+      void get().loadSkills()
     }
   }
 

@@ -49,6 +49,8 @@ const FROM_OUTSIDE = /^(?:~|\.[\\/]+\.\.)/
  * is not to deny all that lies there: a worktree counts as if it lay in the place of its project.
  */
 export const OUR_WORKTREE = /^(?:[a-z]:)?\/.*?\/vell-desktop\/worktrees((?:\/[^/]+){1,2})/is
+/** Behind the way to a worktree, it makes another place of it: "app-1-2" or "app-1/..". */
+const LEADS_ELSEWHERE = /^(?:[\w-]|\/+\.\.)/
 
 function isDenied(rule: PlacedRule, subject: Subject): boolean {
   if (coversAll(rule)) return true
@@ -68,7 +70,10 @@ function isDenied(rule: PlacedRule, subject: Subject): boolean {
   const toPlace = (way: string) => way.replace(OUR_WORKTREE, (_, name) => place || name)
   const placed = (form: string) => {
     if (kind === 'path') return toPlace(form)
-    return worktree ? form.replaceAll(worktree, toPlace) : form
+    if (!worktree) return form
+    return form.replaceAll(worktree, (way, at: number) =>
+      LEADS_ELSEWHERE.test(form.slice(at + way.length)) ? way : toPlace(way),
+    )
   }
   const forms = match.startsWith('*') ? denyForms.map(placed) : denyForms
   return forms.some((form) => isCovered(patterns, form))

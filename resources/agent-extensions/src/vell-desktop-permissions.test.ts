@@ -132,6 +132,8 @@ test('a rule for any folder means what lies in a worktree of ours, not the way t
   expect(await outcome('bash', `cat ${cwd}/a.md`, cwd)).toBe('asked')
   expect(await outcome('bash', `cat ${cwd}/key`, cwd)).toBe('denied')
   expect(await outcome('bash', `cat ${cwd}/data.json`, cwd)).toBe('denied')
+  expect(await outcome('bash', `cat ${cwd}-2/a.md`, cwd)).toBe('denied')
+  expect(await outcome('bash', `cat ${cwd}/../../../a.md`, cwd)).toBe('denied')
   // An agent that works elsewhere reaches it by a way that counts.
   expect(await outcome('read', join(cwd, 'a.md'))).toBe('denied')
 

@@ -223,6 +223,8 @@ export interface TeamMember {
   isWorking: boolean
   pid: number | null
   sessionFile: string | null
+  /** It changes a worktree of its own, and nothing in the team's folder. */
+  hasWorktree?: true
   /** Why it works in the team's folder, and not in the worktree that its role asks for. */
   worktreeFailure?: string
 }

@@ -73,7 +73,7 @@ test('a team works through its tasks in order, reports, and ends with the applic
     state: 'active',
     members: [
       { name: 'scout', status: 'running' },
-      { name: 'smith', status: 'running' },
+      { name: 'smith', status: 'running', hasWorktree: true },
     ],
   })
 

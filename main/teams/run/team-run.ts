@@ -162,11 +162,14 @@ export class TeamRun {
     const { workspacePath, teamDir, teamId } = this.snapshot
     const opened = await ensureTeamWorktree(workspacePath, teamDir, teamId, agentName)
     plan.member.cwd = opened.cwd
-    if (!opened.fallback) return
+    const member = this.member(agentName)
+    if (!opened.fallback) {
+      if (member) member.hasWorktree = true
+      return
+    }
     const { detail } = opened
     const message = 'Worktree creation failed; the teammate shares the workspace'
     appLog.warn('teams', message, { member: agentName, detail })
-    const member = this.member(agentName)
     if (member) member.worktreeFailure = cutText(detail, MAX_REASON_LENGTH)
     this.deps.changed()
   }

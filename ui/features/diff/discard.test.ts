@@ -30,12 +30,12 @@ test('unsaved edits and agents at work refuse before anything is asked', async (
   set({ editorDirty: false, sessionRuntimes: { b: runtime('b', { activity: 'working' }) } })
   await expect(discard()).rejects.toThrow('Wait for all agents')
   // An agent is idle once it has handed its work on.
-  const activeTeams = { b: { members: [{ isWorking: true }] } as never }
-  set({ sessionRuntimes: { b: runtime('b') }, activeTeams })
+  const teamWith = (member: object) => ({ b: { members: [member] } as never })
+  set({ sessionRuntimes: { b: runtime('b') }, activeTeams: teamWith({ isWorking: true }) })
   await expect(discard()).rejects.toThrow('Wait for all agents')
   expect(get().confirmRequest).toBeNull()
 
-  set({ sessionRuntimes: {} })
+  set({ activeTeams: teamWith({ isWorking: true, hasWorktree: true }) })
   const outcome = discard()
   set({ activeWorkspace: { ...WORKSPACE, id: 'w2' } })
   get().resolveConfirm(true)

@@ -25,12 +25,15 @@ export const runtimesOfWorkspace = (state: AppStore, workspaceId: string | undef
     .filter((runtime) => runtime.workspaceId === workspaceId)
     .map(({ runtimeId }) => runtimeId)
 
-/** Whether its files may be changing. A task that its teammate gave up stays open, and bars nothing. */
+/**
+ * Whether its files may be changing. Neither a teammate with a worktree of its own does that, nor a task
+ * that was given up and stays open.
+ */
 export const isWorkspaceAtWork = (state: AppStore, workspaceId: string): boolean =>
   runtimesOfWorkspace(state, workspaceId).some(
     (id) =>
       isBusy(state.sessionRuntimes[id]!) ||
-      state.activeTeams[id]?.members.some(({ isWorking }) => isWorking),
+      state.activeTeams[id]?.members.some((member) => member.isWorking && !member.hasWorktree),
   )
 
 /** Whether something runs in the active project beside the answer in the chat. */

@@ -69,6 +69,20 @@ async function workspace() {
   return created
 }
 
+function taskIn(folder: string) {
+  const member = { name: 'main', sourcePath: folder, role: 'main' } as const
+  const set = { id: 's', name: 's', members: [member], createdAt: 1, updatedAt: 1 }
+  return manager.createLinkedTaskWorkspace(set, { mode: 'inPlace' })
+}
+
+/** What another start of the application reads. */
+async function restarted() {
+  const again = new WorkspaceManager()
+  await again.initialize()
+  again.stopAll()
+  return again
+}
+
 const header = (extra = {}) => ({ type: 'session', id: 'h', ...extra })
 const says = (content: string) => ({ type: 'message', id: 'm', message: { role: 'user', content } })
 
@@ -151,9 +165,7 @@ test('a project and a task in its folder each resume their own session', async (
   const store = (name: string, age: number) =>
     stored('vell', sanitizePath(folder), name, [header({ cwd: folder }), says('x')], age)
   const [older, ofProject, newer] = [store('older', 30), store('other', 20), store('newer', 10)]
-  const member = { name: 'main', sourcePath: folder, role: 'main' } as const
-  const set = { id: 's', name: 's', members: [member], createdAt: 1, updatedAt: 1 }
-  const task = await manager.createLinkedTaskWorkspace(set, { mode: 'inPlace' })
+  const task = await taskIn(folder)
   manager.setActiveWorkspace(task.id)
   const target = () => request('session:resume-target', folder)
   expect(await target()).toBeNull()
@@ -162,19 +174,18 @@ test('a project and a task in its folder each resume their own session', async (
     await request('session:close-runtime', runtimeId)
   }
   expect(await target()).toBe(newer)
-  manager.setActiveWorkspace(id)
-  const listed = (await request('session:list')).find(({ path }) => path === ofProject)
-  expect(listed).toMatchObject({ projectPath: folder, projectName: 'app' })
+  const byQor = stored('qor', '-app', 'qor', [header({ cwd: folder }), says('x')])
+  for (const shown of [task.id, id]) {
+    manager.setActiveWorkspace(shown)
+    const listed = await request('session:list')
+    const own = listed.filter(({ path }) => [ofProject, byQor].includes(path))
+    expect(own.map(({ projectName }) => projectName)).toEqual(['app', 'app'])
+  }
   // A tab that is closed can leave one in front that was not the last to be active.
   task.lastActiveAt = Date.now() + 1000
   expect(await target()).toBe(ofProject)
 
-  const afterRestart = async () => {
-    const restarted = new WorkspaceManager()
-    await restarted.initialize()
-    restarted.stopAll()
-    return restarted.getWorkspace(task.id)
-  }
+  const afterRestart = async () => (await restarted()).getWorkspace(task.id)
   expect(await afterRestart()).toMatchObject({ sessions: [newer, older] })
   await request('session:switch', newer)
   expect(task.sessions).toEqual([older])

@@ -99,8 +99,10 @@ function registerStoreHandlers(
     try {
       await manager.pruneEmptySessionRuntimes()
       const shown = manager.getActiveWorkspace()
+      const projects = manager.getWorkspaces().filter(({ sessions }) => !sessions)
       // A task in the folder of a project would take the project's sessions.
-      const workspaces = manager.getWorkspaces().filter((one) => !one.sessions || one === shown)
+      const isAlone = shown && !projects.some(({ path }) => pathsEqual(path, shown.path))
+      const workspaces = isAlone ? [shown, ...projects] : projects
       const standingFolder = (folder: string) => manager.standingFolder(folder)
       return await listSessions(workspaces, standingFolder, manager.foldersOf(shown))
     } catch {

@@ -139,13 +139,16 @@ test('the shown project lists its own sessions, however many are newer and where
   const listed = async () => (await request('session:list')).find((entry) => entry.path === own)
   symlinkSync(dirname(folder), path('linked-parent'))
   await manager.changeWorkspacePath(id, path('linked-parent', basename(folder)))
+  const task = await taskIn(folder)
   let at = folder
   for (const next of [`${folder}-1`, `${folder}-2`, folder]) {
     renameSync(at, next)
     await manager.changeWorkspacePath(id, next)
+    if (at === folder) await manager.removeWorkspace(task.id)
     expect(await listed()).toMatchObject({ projectPath: next, projectName: name })
     at = next
   }
+  expect(await (await restarted()).standingFolder(`${folder}-1`)).toBe(folder)
   await workspace()
   expect(await listed()).toBeUndefined()
 })

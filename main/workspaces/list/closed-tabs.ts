@@ -4,8 +4,8 @@ import { canEnter } from '../../base/silent-drive'
 
 const MAX_CLOSED_TABS = 200
 
-/** By the folder of each closed tab, that of its project; by that of a moved project, its next one. */
-export type ClosedTabs = Readonly<Record<string, string>>
+/** By a folder that may be gone, the one where its conversations go on. */
+export type NextFolders = Readonly<Record<string, string>>
 
 /** The user's own folder behind a tab. */
 export function projectFolder(workspace: Workspace): string {
@@ -16,21 +16,29 @@ export function projectFolder(workspace: Workspace): string {
 }
 
 /** `folder` is where the tab's agents worked, with links resolved. */
-export function withClosedTab(tabs: ClosedTabs, workspace: Workspace, folder: string): ClosedTabs {
+export function withClosedTab(
+  tabs: NextFolders,
+  workspace: Workspace,
+  folder: string,
+): NextFolders {
   if (workspace.kind === 'folder') return tabs
   const closed = { ...tabs, [pathGroupKey(folder)]: projectFolder(workspace) }
   return Object.fromEntries(Object.entries(closed).slice(-MAX_CLOSED_TABS))
 }
 
 /** Where a conversation goes on: with a closed tab's worktree gone, in its project. */
-export async function standingFolder(folder: string, tabs: ClosedTabs): Promise<string> {
-  const { [pathGroupKey(folder)]: next, ...others } = tabs
+export async function standingFolder(folder: string, nextFolders: NextFolders): Promise<string> {
+  const { [pathGroupKey(folder)]: next, ...others } = nextFolders
   return next && (await canEnter(folder)) === false ? standingFolder(next, others) : folder
 }
 
 /** All whose conversations may go on in the given one, which is among them. */
-export function foldersLeadingTo(folder: string, tabs: ClosedTabs): string[] {
-  const { [pathGroupKey(folder)]: _, ...others } = tabs
-  const former = Object.keys(others).filter((one) => pathsEqual(others[one]!, folder))
-  return [folder, ...former.flatMap((one) => foldersLeadingTo(one, others))]
+export function foldersLeadingTo(folder: string, nextFolders: NextFolders): string[] {
+  const steps = Object.entries(nextFolders)
+  const found = new Set([folder])
+  // Those added on the way have their turn too.
+  for (const one of found) {
+    for (const [former, next] of steps) if (pathsEqual(next, one)) found.add(former)
+  }
+  return [...found]
 }

@@ -3,12 +3,13 @@ import type { Workspace } from '../../../shared/types/workspace'
 import { isRecord, parseJson } from '../../../shared/values'
 import { isString } from '../../base/arguments'
 import { BackedUpFile, type Parsed } from '../../base/backed-up-file'
-import type { ClosedTabs } from './closed-tabs'
+import type { NextFolders } from './closed-tabs'
 
 export interface WorkspaceState {
   workspaces: Workspace[]
   activeWorkspaceId: string | null
-  closedTabs: ClosedTabs
+  closedTabs: NextFolders
+  movedProjects: NextFolders
 }
 
 const KINDS = ['folder', 'worktree', 'repoSet']
@@ -26,6 +27,13 @@ const isWorkspace = (record: unknown): record is Record<string, unknown> & { pat
   (record.kind === undefined || KINDS.includes(record.kind as string)) &&
   (record.kind !== 'repoSet' || isLinkedTask(record.linkedTask))
 
+const textsIn = (record: unknown): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(isRecord(record) ? record : {}).filter((entry): entry is [string, string] =>
+      isString(entry[1]),
+    ),
+  )
+
 function parseWorkspaceState(text: string): Parsed<WorkspaceState> | undefined {
   let value: unknown
   try {
@@ -41,12 +49,10 @@ function parseWorkspaceState(text: string): Parsed<WorkspaceState> | undefined {
     kind: record.kind ?? 'folder',
   })) as Workspace[]
   const activeWorkspaceId = isString(value.activeWorkspaceId) ? value.activeWorkspaceId : null
-  const closed = Object.entries(isRecord(value.closedTabs) ? value.closedTabs : {})
-  const closedTabs = Object.fromEntries(
-    closed.filter((entry): entry is [string, string] => isString(entry[1])),
-  )
+  const closedTabs = textsIn(value.closedTabs)
+  const movedProjects = textsIn(value.movedProjects)
   return {
-    content: { workspaces, activeWorkspaceId, closedTabs },
+    content: { workspaces, activeWorkspaceId, closedTabs, movedProjects },
     isWhole: records.length === value.workspaces.length,
   }
 }

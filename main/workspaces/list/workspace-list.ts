@@ -34,6 +34,7 @@ export class WorkspaceList {
   private nextColorIndex = 0
   private isUnsaved = false
   private closedTabs: WorkspaceState['closedTabs'] = {}
+  private movedProjects: WorkspaceState['movedProjects'] = {}
   private readonly file = openWorkspaceFile(getGuiDataPath('workspaces.json'))
 
   constructor(private readonly createManager: () => VellRpcManager) {}
@@ -44,6 +45,7 @@ export class WorkspaceList {
     this.records = stored.workspaces
     this.activeId = stored.activeWorkspaceId
     this.closedTabs = stored.closedTabs
+    this.movedProjects = stored.movedProjects
     for (const workspace of stored.workspaces) this.equip(workspace)
   }
 
@@ -53,6 +55,7 @@ export class WorkspaceList {
       workspaces: this.records,
       activeWorkspaceId: this.activeId,
       closedTabs: this.closedTabs,
+      movedProjects: this.movedProjects,
     }
     try {
       await this.file.write(JSON.stringify(state, null, 2))
@@ -119,18 +122,23 @@ export class WorkspaceList {
   noteMove(from: string, to: string): void {
     // Agents name a folder with its links resolved.
     for (const folder of [from, resolveRealPath(from) ?? from]) {
-      this.closedTabs = { ...this.closedTabs, [pathGroupKey(folder)]: to }
+      this.movedProjects = { ...this.movedProjects, [pathGroupKey(folder)]: to }
     }
   }
 
   /** Where conversations of a workspace were held. */
   foldersOf(workspace: Workspace | null): string[] {
-    return workspace ? foldersLeadingTo(workspace.path, this.closedTabs) : []
+    return workspace ? foldersLeadingTo(workspace.path, this.nextFolders) : []
   }
 
   /** Where a conversation that was held in a folder goes on. */
   standingFolder(folder: string): Promise<string> {
-    return standingFolder(folder, this.closedTabs)
+    return standingFolder(folder, this.nextFolders)
+  }
+
+  /** A project that was moved stays so, whatever tab of its old folder is closed later. */
+  private get nextFolders() {
+    return { ...this.closedTabs, ...this.movedProjects }
   }
 
   /** Where a task shares the folder of a project, a session belongs to the one that opened it last. */

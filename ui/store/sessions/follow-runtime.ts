@@ -110,16 +110,16 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
     void get().reloadActiveSession({ refreshList: false })
   }
   if (status !== 'running') return
+  // The list names the shown session's file, which is another one if the agent had written none.
+  const refresh = () => void get().refreshSessionState().then(get().refreshSessionList)
   if (!mustLoad) {
     // An agent that main has started again may have another model or thinking level.
-    if (known && known.status !== 'running') void get().refreshSessionState()
+    if (known && known.status !== 'running') refresh()
     return
   }
   // Had the agent written its session before it ended, the next one would have gone on with it.
   const { endedFile } = chatMemory()
   const isOnlyInChat = endedFile !== null && endedFile === get().sessionState?.sessionFile
-  if (isOnlyInChat && !isUnread) {
-    // The list names the file that the ended agent would have written.
-    void get().refreshSessionState().then(get().refreshSessionList)
-  } else void get().reloadActiveSession({ refreshList: false })
+  if (isOnlyInChat && !isUnread) refresh()
+  else void get().reloadActiveSession({ refreshList: false })
 }

@@ -326,15 +326,17 @@ test('a history whose agent ended before it was read comes from the next one', a
   await eventually(() => expect(contents()).toEqual(['assistant: kept']))
 })
 
-test('a chat that its agent never stored is listed under the file of the next one', async () => {
+test.each([
+  ['main', { sessionPath: sessionFile('b') }],
+  ['the agent itself', {}],
+])('a chat never stored is listed under the next file, which %s names', async (_, told) => {
   const { get, set, bridge } = await openStore()
   set({ messages: [{ id: '1', role: 'user', content: '/tour', timestamp: 1 }] })
   await get().refreshSessionList()
   get().handleSessionRuntime(runtime('a', { status: 'stopped', pid: null }))
-  const next = sessionFile('b')
-  bridge.answers['session:get-state'] = () => reply({ sessionFile: next })
-  get().handleSessionRuntime(runtime('a', { sessionPath: next }))
-  await eventually(() => expect(get().sessionList).toMatchObject([{ path: next }]))
+  bridge.answers['session:get-state'] = () => reply({ sessionFile: sessionFile('b') })
+  get().handleSessionRuntime(runtime('a', told))
+  await eventually(() => expect(get().sessionList).toMatchObject([{ path: sessionFile('b') }]))
 })
 
 test('a session is shown where it is open, or was last, though another workspace has its folder', async () => {

@@ -229,8 +229,13 @@ export class BrowserWindow
 
   /** What reaches beyond the screen could be neither seen nor closed. */
   private async keepOnScreen(width: number, height: number): Promise<void> {
-    const isTooLarge = `screen.availWidth < ${width} || screen.availHeight < ${height}`
-    if (await this.webContents.executeJavaScript(isTooLarge).catch(() => false)) this.maximize()
+    const ask = '[screen.availWidth, screen.availHeight]'
+    const room = await this.webContents.executeJavaScript(ask).catch(() => [])
+    const [availWidth = width, availHeight = height] = room as number[]
+    if (availWidth >= width && availHeight >= height) return
+    // Its size when it is no longer maximised, or where no window manager is there to do that.
+    await this.setBounds({ width: availWidth, height: availHeight })
+    this.maximize()
   }
 
   private setState(state: State): void {

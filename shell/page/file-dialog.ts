@@ -87,11 +87,15 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       const target = join(listed.path, name)
       const label = isFolder ? `${name}${separator}` : name
       const item = make('li', { role: 'option', ariaLabel: name }, label)
-      item.addEventListener('click', ({ ctrlKey, metaKey, shiftKey }) => {
-        const adds = multiple && (ctrlKey || metaKey || shiftKey)
-        if (!(isSave && isFolder)) select(item, target, adds)
+      const adds = ({ ctrlKey, metaKey, shiftKey }: MouseEvent) =>
+        multiple && (ctrlKey || metaKey || shiftKey)
+      item.addEventListener('click', (event) => {
+        if (!(isSave && isFolder)) select(item, target, adds(event))
       })
-      item.addEventListener('dblclick', () => (isFolder ? enter(target) : accept()))
+      item.addEventListener('dblclick', (event) => {
+        // Whoever adds a file and takes it back at once is still choosing.
+        if (!adds(event)) void (isFolder ? enter(target) : accept())
+      })
       return item
     }
     /** Lists what may be chosen, or leads there, and has the typed letters in its name. */

@@ -13,7 +13,7 @@ const WANTED = {
 
 function readPreferences(path: string): Record<string, object | undefined> {
   try {
-    return JSON.parse(readFileSync(path, 'utf8'))
+    return JSON.parse(readFileSync(path, 'utf8')) ?? {}
   } catch {
     // The browser starts anew as well with what it can't read.
     return {}

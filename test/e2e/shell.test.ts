@@ -151,6 +151,14 @@ test('files are chosen in a dialog over the page', async () => {
   await page.getByText('Pick one').waitFor()
   await page.keyboard.press('Escape')
   expect(await cancelled).toBeNull()
+
+  // One is added and taken back in a moment.
+  writeFileSync(join(home, 'other.txt'), '')
+  const several = page.evaluate(() => window.vellDesktop.system.openAttachmentDialog())
+  await page.getByRole('option', { name: 'note.txt' }).click()
+  await page.getByRole('option', { name: 'other.txt' }).dblclick({ modifiers: ['ControlOrMeta'] })
+  await app.answer('Open')
+  expect(await several).toEqual([join(home, 'note.txt')])
 })
 
 test('a file is written over only by leave of the user', async () => {

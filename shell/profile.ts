@@ -20,7 +20,7 @@ function readPreferences(path: string): Record<string, object | undefined> {
   }
 }
 
-/** What the browser has no switch for. */
+/** Sets what no command-line switch of the browser sets. */
 export function writePreferences(profileDir: string): void {
   const path = join(profileDir, 'Default', 'Preferences')
   const before = readPreferences(path)

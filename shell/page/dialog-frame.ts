@@ -43,7 +43,7 @@ export function make<K extends keyof HTMLElementTagNameMap>(
 /** How each open dialog is cancelled, the topmost last. */
 const cancels = new Set<() => void>()
 
-// The page's own dialogs hear Escape ahead of every element, but we were here first.
+// The page listens for Escape on the window too, for its own dialogs. This script was loaded first.
 addEventListener(
   'keydown',
   (event) => {
@@ -81,7 +81,7 @@ export function openFrame(title: string, onCancel: () => void, ...children: Chil
   root.append(dialog)
   document.documentElement.append(host)
   const active = document.activeElement
-  // Of another dialog of ours it names the host, which takes no focus.
+  // Within another of these dialogs it names the host, which can't take the focus.
   const before = active?.shadowRoot?.activeElement ?? active
   dialog.showModal()
   cancels.add(onCancel)

@@ -32,7 +32,7 @@ export async function standingFolder(folder: string, nextFolders: NextFolders): 
   return next && (await canEnter(folder)) === false ? standingFolder(next, others) : folder
 }
 
-/** All whose conversations may go on in the given one, which is among them. */
+/** Every folder whose conversations may go on in the given one, itself included. */
 export function foldersLeadingTo(folder: string, nextFolders: NextFolders): string[] {
   const steps = Object.entries(nextFolders)
   const found = new Set([folder])

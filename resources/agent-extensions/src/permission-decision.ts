@@ -49,7 +49,7 @@ const FROM_OUTSIDE = /^(?:~|\.[\\/]+\.\.)/
  * is not to deny all that lies there: a worktree counts as if it lay in the place of its project.
  */
 export const OUR_WORKTREE = /^(?:[a-z]:)?\/.*?\/vell-desktop\/worktrees((?:\/[^/]+){1,2})/is
-/** Behind the way to a worktree, it makes another place of it: "app-1-2" or "app-1/..". */
+/** What follows the way to a worktree where another place is meant: "app-1-2" or "app-1/..". */
 const LEADS_ELSEWHERE = /^(?:[\w-]|\/+\.\.)/
 
 function isDenied(rule: PlacedRule, subject: Subject): boolean {

@@ -101,7 +101,7 @@ async function judge(
   return { verdict: guarded ? 'ask' : 'allow' }
 }
 
-/** A command has no target: it names the worktree that it runs in. */
+/** A command has no target, so the worktree that it runs in counts. */
 async function withOriginal(subject: Subject, cwd: string): Promise<Subject> {
   const [worktree] = OUR_WORKTREE.exec(subject.targets?.at(-1) ?? slashes(cwd)) ?? []
   if (!worktree) return subject

@@ -26,8 +26,8 @@ export const runtimesOfWorkspace = (state: AppStore, workspaceId: string | undef
     .map(({ runtimeId }) => runtimeId)
 
 /**
- * Whether its files may be changing. Neither a teammate with a worktree of its own does that, nor a task
- * that was given up and stays open.
+ * Whether its files may be changing. A teammate with a worktree of its own leaves them alone, and a
+ * task that was given up stays open but bars nothing.
  */
 export const isWorkspaceAtWork = (state: AppStore, workspaceId: string): boolean =>
   runtimesOfWorkspace(state, workspaceId).some(

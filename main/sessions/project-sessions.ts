@@ -43,11 +43,14 @@ export async function isOfOtherProject(
   return own !== other
 }
 
-/** Where both agents keep the sessions of a project, as keys. */
-export async function projectSessionDirs(projectPath: string): Promise<string[]> {
-  const vell = await engineProjectSessionDirs('vell', projectPath)
-  const qor = await engineProjectSessionDirs('qor', projectPath)
-  return [...vell, ...qor].map((folder) => pathGroupKey(folder))
+/** What both agents call the session folders of projects, whose links are resolved; as keys. */
+export async function sessionDirNames(projectPaths: readonly string[]): Promise<Set<string>> {
+  const [home, temporary] = await Promise.all([homedir(), tmpdir()].map(resolvedPath))
+  const names = projectPaths.flatMap((path) => [
+    sanitizePath(path),
+    qorSessionDirName(path, home!, temporary!),
+  ])
+  return new Set(names.map((name) => pathGroupKey(name)))
 }
 
 async function filesOfProject(engine: AgentEngineKind, projectPath: string) {

@@ -104,7 +104,8 @@ function registerStoreHandlers(
       const isAlone = shown && !projects.some(({ path }) => pathsEqual(path, shown.path))
       const workspaces = isAlone ? [shown, ...projects] : projects
       const standingFolder = (folder: string) => manager.standingFolder(folder)
-      return await listSessions(workspaces, standingFolder, manager.foldersOf(shown))
+      const shownFolders = shown ? await manager.foldersOf(shown) : []
+      return await listSessions(workspaces, standingFolder, shownFolders)
     } catch {
       return []
     }

@@ -1,11 +1,11 @@
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { baseName, pathGroupKey, pathsEqual } from '../../shared/paths'
 import type { SessionListEntry } from '../../shared/types/sessions'
 import type { Workspace } from '../../shared/types/workspace'
 import { mapWithConcurrency } from '../base/map-with-concurrency'
 import { resolvedPath } from '../base/real-path'
 import { desanitizeSessionDir, isSessionArtifactDir, sanitizePath } from './project-folders'
-import { isOfOtherProject, projectSessionDirs } from './project-sessions'
+import { isOfOtherProject, sessionDirNames } from './project-sessions'
 import {
   projectFolders,
   projectSessionFiles,
@@ -94,8 +94,8 @@ export async function listSessions(
   // Hardly a link has sessions by its own name, and the drive of a folder may be asleep or gone.
   const named = new Set(found.map(({ projectPath }) => projectPath))
   const linked = await byLinkedFolder(workspaces.filter(({ path }) => !named.has(path)))
-  const ownFolders = new Set((await Promise.all(shownFolders.map(projectSessionDirs))).flat())
-  const own = found.filter(({ path }) => ownFolders.has(pathGroupKey(dirname(path))))
+  const ownNames = await sessionDirNames(shownFolders)
+  const own = found.filter(({ path }) => ownNames.has(pathGroupKey(basename(dirname(path)))))
   const newest = new Map<Found, DatedSession<Found>>()
   for (const files of [found, own]) {
     let room = MAX_SESSION_LIST

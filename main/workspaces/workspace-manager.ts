@@ -92,7 +92,7 @@ export class WorkspaceManager {
   }
 
   /** Where conversations of a workspace were held. */
-  foldersOf(workspace: Workspace | null): string[] {
+  foldersOf(workspace: Workspace): Promise<string[]> {
     return this.list.foldersOf(workspace)
   }
 

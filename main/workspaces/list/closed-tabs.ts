@@ -1,4 +1,4 @@
-import { pathGroupKey, pathsEqual } from '../../../shared/paths'
+import { pathGroupKey } from '../../../shared/paths'
 import type { Workspace } from '../../../shared/types/workspace'
 import { canEnter } from '../../base/silent-drive'
 
@@ -28,17 +28,24 @@ export function withClosedTab(
 
 /** Where a conversation goes on: with a closed tab's worktree gone, in its project. */
 export async function standingFolder(folder: string, nextFolders: NextFolders): Promise<string> {
-  const { [pathGroupKey(folder)]: next, ...others } = nextFolders
-  return next && (await canEnter(folder)) === false ? standingFolder(next, others) : folder
+  const passed = new Set([folder])
+  for (const one of passed) {
+    const next = nextFolders[pathGroupKey(one)]
+    if (!next || (await canEnter(one)) !== false) return one
+    passed.add(next)
+  }
+  // A project that was moved to and fro, and is gone now.
+  return folder
 }
 
 /** Every folder whose conversations may go on in the given one, itself included. */
 export function foldersLeadingTo(folder: string, nextFolders: NextFolders): string[] {
-  const steps = Object.entries(nextFolders)
+  const steps = Object.entries(nextFolders).map(([one, next]) => [one, pathGroupKey(next)] as const)
   const found = new Set([folder])
   // Those added on the way have their turn too.
   for (const one of found) {
-    for (const [former, next] of steps) if (pathsEqual(next, one)) found.add(former)
+    const key = pathGroupKey(one)
+    for (const [former, next] of steps) if (next === key) found.add(former)
   }
   return [...found]
 }

@@ -126,9 +126,9 @@ export class WorkspaceList {
     }
   }
 
-  /** Where conversations of a workspace were held. */
-  foldersOf(workspace: Workspace | null): string[] {
-    return workspace ? foldersLeadingTo(workspace.path, this.nextFolders) : []
+  /** Where conversations of a workspace were held; agents name a folder with its links resolved. */
+  async foldersOf({ path }: Workspace): Promise<string[]> {
+    return [await resolvedPath(path), ...foldersLeadingTo(path, this.nextFolders)]
   }
 
   /** Where a conversation that was held in a folder goes on. */

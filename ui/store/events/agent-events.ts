@@ -34,7 +34,7 @@ import { resumeSendQueue, settleSendQueue } from '../prompts/queued'
 import { stopUnderWay } from '../prompts/stops'
 import { enqueueAttachBackfill } from '../sessions/history'
 import { chatMemory } from '../shown/chat-memory'
-import { isActiveSessionListed, scheduleSessionListRefresh } from '../shown/list'
+import { isActiveSessionListed, refreshSessionThenList } from '../shown/list'
 import { idleTurnState } from '../shown/live-turn'
 import { isBetweenSessions } from '../shown/navigation'
 import { whileShown } from '../shown/questions'
@@ -357,12 +357,6 @@ function isOwnPromptShown({ reattachedMidTurn, messages }: AppStore, { content }
 function renewWaitingEchoes(get: GetStore): void {
   const { pendingSteering, pendingFollowUp } = get()
   renewLocalEchoes([...pendingSteering, ...pendingFollowUp])
-}
-
-function refreshSessionThenList(get: GetStore): void {
-  void get()
-    .refreshSessionState()
-    .then(() => scheduleSessionListRefresh(get))
 }
 
 function nameSession(set: SetStore, _get: GetStore, event: AgentEvent): void {

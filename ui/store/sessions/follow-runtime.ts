@@ -10,6 +10,7 @@ import { watchStoppedSteers } from '../prompts/stopped-steers'
 import { chatMemory } from '../shown/chat-memory'
 import { isHistoryLoading, isHistoryUnread } from '../shown/history-loads'
 import { leaveChat } from '../shown/leave-chat'
+import { refreshSessionThenList } from '../shown/list'
 import {
   arriveAtSession,
   isBetweenSessions,
@@ -110,16 +111,14 @@ export function followRuntime(set: SetStore, get: GetStore, runtime: SessionRunt
     void get().reloadActiveSession({ refreshList: false })
   }
   if (status !== 'running') return
-  // The list names the shown session's file, which is another one if the agent had written none.
-  const refresh = () => void get().refreshSessionState().then(get().refreshSessionList)
   if (!mustLoad) {
     // An agent that main has started again may have another model or thinking level.
-    if (known && known.status !== 'running') refresh()
+    if (known && known.status !== 'running') refreshSessionThenList(get)
     return
   }
   // Had the agent written its session before it ended, the next one would have gone on with it.
   const { endedFile } = chatMemory()
   const isOnlyInChat = endedFile !== null && endedFile === get().sessionState?.sessionFile
-  if (isOnlyInChat && !isUnread) refresh()
+  if (isOnlyInChat && !isUnread) refreshSessionThenList(get)
   else void get().reloadActiveSession({ refreshList: false })
 }

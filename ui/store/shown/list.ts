@@ -53,6 +53,13 @@ export function scheduleSessionListRefresh(get: GetStore): void {
   scheduledRefresh = setTimeout(() => void get().refreshSessionList(), REFRESH_DELAY_MS)
 }
 
+/** The list names the shown session's file, which the agent may just have changed. */
+export function refreshSessionThenList(get: GetStore): void {
+  void get()
+    .refreshSessionState()
+    .then(() => scheduleSessionListRefresh(get))
+}
+
 export function isActiveSessionListed({ sessionState, sessionList }: AppStore): boolean {
   const file = sessionState?.sessionFile
   return Boolean(file) && sessionList.some(({ path }) => path === file)

@@ -64,6 +64,25 @@ test('an agent starts in its workspace and hears what the user says', async () =
   await expect(request('vell:abort')).rejects.toThrow('Vell process is not running')
 })
 
+test('a stop is over only when the turn is, also if the agent answers earlier', async () => {
+  const agent = manager.requireActiveVellManager()
+  const turn = [true, true, false]
+  const sent = vi.spyOn(agent, 'sendCommand').mockImplementation(async ({ type }) => {
+    const data = type === 'get_state' ? { isStreaming: turn.shift() } : {}
+    return { type: 'response', success: true, data } as never
+  })
+  onTestFinished(() => sent.mockRestore())
+  await request('vell:abort')
+  expect(turn).toEqual([])
+
+  // The next turn has begun already.
+  turn.push(true, true, true, true, false)
+  const stopped = request('vell:abort')
+  agent.emit('agent_end', {})
+  await stopped
+  expect(turn).not.toEqual([])
+})
+
 test('no agent starts in another folder when that of its workspace is gone', async () => {
   const folder = sandbox.repo('deleted')
   const { id } = await manager.createWorkspace('deleted', folder)

@@ -1,5 +1,8 @@
+import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { t } from '../../../shared/i18n'
-import type { PromptOptions, VellStatus } from '../../../shared/types/agent'
+import { reportsNoAgentRun } from '../../../shared/prompts/prompt-outcome'
+import type { AgentRpcResponse, PromptOptions, VellStatus } from '../../../shared/types/agent'
 import { isRecord } from '../../../shared/values'
 import { detectVellInstallations, getConfiguredEngineKind } from '../../agent/find/cli'
 import { getAgentInstallInfo } from '../../agent/install/install-info'
@@ -10,6 +13,9 @@ import { canEnter } from '../../base/silent-drive'
 import { loadAppSettings } from '../../settings/app-settings'
 import type { WorkspaceManager } from '../workspace-manager'
 import { applySettings, keepModel, validateStartOptions } from './start-options'
+
+const STOP_PATIENCE_MS = 10_000
+const STOP_POLL_MS = 100
 
 interface AgentHandlerDeps {
   workspaceManager: WorkspaceManager
@@ -63,6 +69,19 @@ async function restartAgent(manager: WorkspaceManager, value: unknown): Promise<
   return agent.getStatus()
 }
 
+/** An agent may answer a stop before the turn has ended, and refuse every prompt until then. */
+async function stopTurn(agent: VellRpcManager): Promise<AgentRpcResponse> {
+  // The next turn may begin at once, and the agent is then never found idle.
+  const signal = AbortSignal.timeout(STOP_PATIENCE_MS)
+  const end = once(agent, 'agent_end', { signal }).catch(() => true)
+  const reply = await agent.sendCommand({ type: 'abort' })
+  const isIdle = async () => reportsNoAgentRun(await agent.sendCommand({ type: 'get_state' }))
+  while (reply.success && !(await Promise.race([end, isIdle().catch(() => true)]))) {
+    await Promise.race([end, sleep(STOP_POLL_MS)])
+  }
+  return reply
+}
+
 /** The agent of the active workspace: its life and what the user says to it. */
 export function registerVellHandlers({ workspaceManager, getActiveVell }: AgentHandlerDeps): void {
   handle('vell:start', (options) => startAgent(workspaceManager, options))
@@ -106,7 +125,7 @@ export function registerVellHandlers({ workspaceManager, getActiveVell }: AgentH
     const agent = getActiveVell()
     const runtimeId = workspaceManager.runtimeIdFor(agent)
     if (runtimeId && workspaceManager.withdrawSessionTask(runtimeId)) return { success: true }
-    return agent.sendCommand({ type: 'abort' })
+    return stopTurn(agent)
   })
   handle('vell:bash', (command) => {
     check(isString(command), 'command must be a string')

@@ -227,6 +227,11 @@ test('a double click ends at the control where it began', async () => {
   }
   await page.getByText('Vell running').waitFor()
 
+  const notes = page.getByRole('complementary').getByRole('button', { name: 'Notes' })
+  await clickQuickly(notes, notes.and(page.locator('[aria-current]')))
+  expect(await notes.getAttribute('aria-current')).toBe('page')
+  await button('Chat').click()
+
   // Only a session that was already shown is renamed so.
   const session = page.getByRole('complementary').getByRole('button', { name: /^oak/ })
   await clickQuickly(session, page.getByRole('main').getByText('oak'))

@@ -146,7 +146,7 @@ test('rules and agent count from Save on', async () => {
   await remove.waitFor()
   const pulled = { action: 'deny', tool: '*', match: '.env' }
   writeFileSync(rulesFile, JSON.stringify({ version: 1, rules: [pulled, ...rules] }))
-  await remove.click()
+  await remove.dblclick()
   const agents = page.getByLabel('Agent Installation')
   await agents.selectOption(qor)
   await page.getByText('This change applies to new sessions.').waitFor()

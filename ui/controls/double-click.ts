@@ -1,3 +1,4 @@
+import type { MouseEvent as ReactMouseEvent } from 'react'
 import { topLayer } from './modal-focus'
 
 /** What a click on any part of it is for. */
@@ -35,3 +36,10 @@ export function endDoubleClickWhereItBegan(): void {
   window.addEventListener('click', endElsewhere, { capture: true })
   window.addEventListener('dblclick', endElsewhere, { capture: true })
 }
+
+/** For the button of a row that becomes the next row's when its own has gone. */
+export const unlessDoubled =
+  (act: () => void) =>
+  ({ detail }: ReactMouseEvent): void => {
+    if (detail !== 2) act()
+  }

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { MouseEventHandler, ReactNode } from 'react'
 
 export function SidebarItem({
   icon,
@@ -13,7 +13,7 @@ export function SidebarItem({
   isActive?: boolean
   title?: string
   compact?: boolean
-  onClick: () => void
+  onClick: MouseEventHandler
 }) {
   return (
     <button

@@ -53,10 +53,11 @@ export function Tools() {
               label={t(label)}
               title={title && t(title)}
               isActive={isActive}
-              onClick={() => {
+              onClick={({ detail }) => {
                 if (!view) return openWorkflowRuns(null)
                 setWorkflowPanelOpen(false)
-                setCurrentView(isActive ? 'chat' : view)
+                // Whoever double-clicks wants the view, not a glimpse of it.
+                setCurrentView(isActive && detail < 2 ? 'chat' : view)
               }}
             />
           )

@@ -1,5 +1,6 @@
 import { Plus, Trash2 } from 'lucide-react'
 import type { ModelConfig } from '../../../../shared/types/extensions'
+import { unlessDoubled } from '../../../controls/double-click'
 import { IconButton } from '../../../controls/icon-button'
 import { SelectField } from '../../../controls/settings-row'
 import { useTranslation } from '../../../i18n'
@@ -110,7 +111,7 @@ function ModelLine({
           placeholder={t('customModels.modelNamePlaceholder')}
           onChange={(name) => onChange({ ...model, name })}
         />
-        <IconButton title={t('customModels.removeModelTitle')} onClick={onRemove}>
+        <IconButton title={t('customModels.removeModelTitle')} onClick={unlessDoubled(onRemove)}>
           <Trash2 />
         </IconButton>
       </div>

@@ -2,6 +2,7 @@ import './rules.css'
 import { Copy, Download, Plus, ShieldAlert, ShieldCheck, Trash2, Upload } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import type { PermissionRule, PermissionScope } from '../../../../shared/types/permissions'
+import { unlessDoubled } from '../../../controls/double-click'
 import { IconButton } from '../../../controls/icon-button'
 import { MoreItems } from '../../../controls/more-items'
 import { SelectField } from '../../../controls/settings-row'
@@ -188,7 +189,7 @@ function RuleLine({
       <IconButton
         title={t('permissionRules.removeRuleTitle')}
         label={t('permissionRules.removeRuleAria', { index })}
-        onClick={onRemove}
+        onClick={unlessDoubled(onRemove)}
       >
         <Trash2 />
       </IconButton>

@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom'
 import { TEAM_MEMBER_PERMISSIONS } from '../../../../shared/teams/role-rules'
 import { type RosterRow, rosterRows } from '../../../../shared/teams/spawn-plan'
 import type { TeamRole, TeamSquadMember } from '../../../../shared/types/teams'
+import { unlessDoubled } from '../../../controls/double-click'
 import { IconButton } from '../../../controls/icon-button'
 import { SelectField } from '../../../controls/settings-row'
 import { useTranslation } from '../../../i18n'
@@ -80,7 +81,7 @@ export function Roster({
                 </IconButton>
                 <IconButton
                   title={t('team.config.removeRole')}
-                  onClick={() => onChange(members.toSpliced(at, 1))}
+                  onClick={unlessDoubled(() => onChange(members.toSpliced(at, 1)))}
                 >
                   <X />
                 </IconButton>

@@ -30,6 +30,8 @@ export async function chooseExportPath(
     title: kind.title,
     defaultPath,
     filters: filtersFor(kind),
+    // Without it, GTK's dialog takes the name of an existing file unasked.
+    properties: ['showOverwriteConfirmation'],
   })
   return (!canceled && filePath) || null
 }

@@ -56,7 +56,7 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       ariaLabel: dialogText('path'),
       spellcheck: false,
       autofocus: true,
-      value: isSave ? join(folder, name) : folder,
+      value: join(folder, name ?? ''),
     })
     const list = make('ul', { role: 'listbox', ariaLabel: dialogText('files') })
 
@@ -122,7 +122,7 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       selected = []
       // What was typed meanwhile stays.
       if (path.value === before)
-        path.value = isSave ? join(folder, splitPath(before)[1] || name) : folder
+        path.value = join(folder, isSave ? splitPath(before)[1] || name : '')
       draw()
     }
     const narrow = async () => {
@@ -159,6 +159,9 @@ function choose(chooser: Chooser): Promise<string[] | null> {
         make('button', { textContent: chooser.button, className: 'default', onclick: accept }),
       ),
     )
+    // Whoever types at once gives another name, of the same kind.
+    const start = join(folder, '').length
+    if (isSave) path.setSelectionRange(start, start + name.replace(/\.[^.]*$/, '').length)
     void enter(folder)
   })
 }

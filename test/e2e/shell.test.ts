@@ -138,7 +138,7 @@ test('files are chosen in a dialog over the page', async () => {
   const narrowed = open()
   const path = page.getByRole('textbox', { name: 'Path' })
   await page.getByRole('option', { name: 'linked' }).waitFor()
-  await path.fill(`${home}/proj`)
+  await page.keyboard.type('proj')
   await eventually(async () =>
     expect(await page.getByRole('option').allTextContents()).toEqual(['../', 'project/']),
   )
@@ -166,7 +166,10 @@ test('a file is written over only by leave of the user', async () => {
   const taken = join(app.home, 'rules.json')
   writeFileSync(taken, 'precious')
   const exported = app.page.evaluate(() => window.vellDesktop.permissionRules.exportToFile([]))
-  await app.choosePath(taken)
+  await app.page.getByRole('textbox', { name: 'Path' }).waitFor()
+  // Replaces the name that is offered, but for its ending.
+  await app.page.keyboard.type('rules')
+  await app.page.keyboard.press('Enter')
   await app.answer('Cancel')
   await app.choosePath(taken)
   expect(readFileSync(taken, 'utf8')).toBe('precious')

@@ -270,7 +270,10 @@ test('a project behind a link has the sessions of its folder, which opens no sec
   const link = path(`link-${round}`)
   symlinkSync(folder, link)
   const { id } = await manager.createWorkspace('linked', link)
+  manager.setActiveWorkspace(id)
   const lines = [header({ cwd: folder }), says('x')]
+  // The folder itself stood there once.
+  stored('vell', sanitizePath(link), 'before', [header({ cwd: link }), says('x')], 10)
   const own = stored('vell', sanitizePath(folder), 'behind', lines)
   stored('qor', '-linked', 'variant', lines)
   const listed = async () => {

@@ -18,6 +18,7 @@ import { exists } from '../base/exists'
 import { resolvedPath } from '../base/real-path'
 import { canEnter, expectAnswer } from '../base/silent-drive'
 import type { FileService } from '../files/file-service'
+import { changeWithGit } from '../git/run-git'
 import { withWorkspaceRepositories } from '../git/workspace-lock'
 import { workspaceTrustStore } from '../settings/workspace-trust'
 import { LinkedTasks } from './list/linked-tasks'
@@ -156,6 +157,8 @@ export class WorkspaceManager {
     this.list.managers.get(workspaceId)?.stop()
     for (const { info } of this.runtimes.table.all(workspaceId)) this.runtimes.stop(info.runtimeId)
     this.list.replaceFileService(workspaceId, newPath)
+    // The worktrees of its isolated tabs still name the old folder.
+    if (hasMoved) await changeWithGit(['worktree', 'repair'], newPath).catch(() => {})
     if (this.list.activeId === workspaceId) this.watchers.reattach()
     await this.list.save()
     return null

@@ -98,6 +98,7 @@ test.each([
   ['also by another way', 'ls', './src/../src/', [deny('*', 'src/*')], 'deny'],
   ['a file holds nothing', 'read', 'notes', [deny('*', 'notes/*')], 'allow'],
   ['letter case hides nothing', 'Read', 'Secrets/a', [deny('read', 'secrets/*')], 'deny'],
+  ['nor do split letters', 'read', 'мой/a'.normalize('NFD'), [deny('read', 'мой/*')], 'deny'],
 ])('%s', (_, tool, subject, rules, expected) => {
   expect(verdict('ask-edits', tool, subject, ...rules)).toBe(expected)
 })

@@ -30,8 +30,9 @@ export function matchesPattern(pattern: string, text: string): boolean {
   return text.length - last.length >= position && text.endsWith(last)
 }
 
+/** macOS stores "й" in two characters, where a keyboard writes one. */
 const isCovered = (patterns: string[], text: string) =>
-  patterns.some((pattern) => matchesPattern(pattern, text))
+  patterns.some((pattern) => matchesPattern(pattern.normalize(), text.normalize()))
 
 const forTool = (tool: string) => (rule: PermissionRule) =>
   matchesPattern(rule.tool.trim().toLowerCase(), tool.toLowerCase())

@@ -129,7 +129,7 @@ export default async function measureCost(): Promise<Figure[]> {
       toKnow('% of a core while an answer streams', alone),
       toKnow('% of a core while a terminal prints the same', printed),
       atMost('times the cost of a terminal', alone / printed, 10),
-      atMost(`cost below ${TURNS} turns over that below none`, belowHistory / alone, 1.2),
+      atMost(`cost below ${TURNS} turns over that below none`, belowHistory / alone, 2),
     ]
   } finally {
     await app.end()

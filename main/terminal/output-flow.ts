@@ -1,7 +1,7 @@
 const JOIN_MS = 5
 /** What runs on by itself is drawn no more often than an eye needs: each drawing costs as much. */
 const DISTANCE_MS = 50
-/** So long after a key its answer is on the way. */
+/** What comes this soon after a key is taken for its answer. */
 const ANSWER_MS = 300
 const JOIN_LENGTH = 100_000
 /** Beyond it the page falls behind: what it can't take in time it would drop. */

@@ -139,6 +139,7 @@ export interface SubagentTask {
 }
 
 export interface SubagentList {
+  /** Whether the engine can be asked for them; else the tasks are what we kept of its reports. */
   supported: boolean
   tasks: SubagentTask[]
 }

@@ -40,7 +40,7 @@ async function fetchRegistryVersion(query: RegistryQuery): Promise<string | null
   }
 }
 
-/** Those for which the registry has something newer; who can't be looked up is left out. */
+/** Those for which the registry has something newer; what can't be looked up is left out. */
 export async function findPackageUpdates(candidates: UpdateCandidate[]): Promise<PackageUpdate[]> {
   const latest = await mapWithConcurrency(candidates, MAX_LOOKUPS_AT_ONCE, ({ query }) =>
     fetchRegistryVersion(query),

@@ -11,7 +11,7 @@ interface PromptEdit {
   workspaceId: string
 }
 
-/** An earlier prompt in other words. They outlive its row: the message box takes them over. */
+/** Rewords an earlier prompt. If its row goes first, the message box takes the new text over. */
 export function usePromptEdit(message: ChatMessage) {
   const [edit, setEdit] = useState<PromptEdit | null>(null)
   /** What would be lost with the row; nothing that is on its way to the agent. */
@@ -22,7 +22,7 @@ export function usePromptEdit(message: ChatMessage) {
     setEdit(next)
   }
 
-  // Once the composer has saved its own text, which would replace any other.
+  // No layout effect: the composer saves its own text first, or that would replace this one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the row goes
   useEffect(
     () => () => {

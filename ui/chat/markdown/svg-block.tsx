@@ -18,7 +18,7 @@ export function SvgBlock({ raw }: { raw: string }) {
   const { t } = useTranslation()
   const isQuick = useMemo(() => isQuickToDraw(raw), [raw])
   const [wantsSource, setWantsSource] = useState(false)
-  /** Only this text is drawn though it may hold the window, not what comes in its place. */
+  /** The text that the user wants drawn even if it is slow; one that replaces it is judged anew. */
   const [asked, setAsked] = useState<string>()
   const showsSource = wantsSource || (!isQuick && asked !== raw)
   const views = [

@@ -5,7 +5,7 @@ import { codeText, colouring } from '../markdown/line-numbered-code'
 import { inParts } from '../rows/in-parts'
 import { useFilling } from '../rows/row-filler'
 
-/** To colour more would take the page longer than a reader notices. */
+/** To colour more would hold the page up for a noticeable time. */
 const MAX_COLOURED_CHARS = 100_000
 const PART_LINES = 250
 /** Of one call; an agent that changes more writes the file anew. */

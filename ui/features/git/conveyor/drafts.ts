@@ -1,7 +1,7 @@
 export const PULL_REQUEST_BODY_TEMPLATE = '## Summary\n\n## Verification\n'
 
 export interface PullRequestDraft {
-  /** Of which the text tells: it is of no use to another one. */
+  /** The one that the text describes; for another branch the draft is of no use. */
   branch: string | null
   title: string
   body: string

@@ -56,7 +56,6 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       ariaLabel: dialogText('path'),
       spellcheck: false,
       autofocus: true,
-      value: join(folder, name ?? ''),
     })
     const list = make('ul', { role: 'listbox', ariaLabel: dialogText('files') })
 
@@ -115,14 +114,21 @@ function choose(chooser: Chooser): Promise<string[] | null> {
       listed = found
       return true
     }
+    /** What is typed next replaces the offered name, but for its ending. */
+    const offer = (offered: string) => {
+      const start = join(folder, '')
+      if (path.value === start + offered) return
+      path.value = start + offered
+      const stem = offered.replace(/\.[^.]*$/, '')
+      path.setSelectionRange(start.length, start.length + stem.length)
+    }
     const enter = async (target: string) => {
       const before = path.value
       if (!(await load(target))) return
       folder = listed.path
       selected = []
       // What was typed meanwhile stays.
-      if (path.value === before)
-        path.value = join(folder, isSave ? splitPath(before)[1] || name : '')
+      if (path.value === before) offer(isSave ? splitPath(before)[1] || name : '')
       draw()
     }
     const narrow = async () => {
@@ -159,9 +165,7 @@ function choose(chooser: Chooser): Promise<string[] | null> {
         make('button', { textContent: chooser.button, className: 'default', onclick: accept }),
       ),
     )
-    // Whoever types at once gives another name, of the same kind.
-    const start = join(folder, '').length
-    if (isSave) path.setSelectionRange(start, start + name.replace(/\.[^.]*$/, '').length)
+    offer(name ?? '')
     void enter(folder)
   })
 }

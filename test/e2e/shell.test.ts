@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { createHome } from '../../dev/launch'
@@ -163,10 +163,12 @@ test('files are chosen in a dialog over the page', async () => {
 
 test('a file is written over only by leave of the user', async () => {
   const app = await openApp()
-  const taken = join(app.home, 'rules.json')
+  const taken = join(app.home, 'kept', 'rules.json')
+  mkdirSync(dirname(taken))
   writeFileSync(taken, 'precious')
   const exported = app.page.evaluate(() => window.vellDesktop.permissionRules.exportToFile([]))
-  await app.page.getByRole('textbox', { name: 'Path' }).waitFor()
+  await app.page.getByRole('option', { name: 'kept' }).dblclick()
+  await app.page.getByRole('option', { name: 'rules.json' }).waitFor()
   // Replaces the name that is offered, but for its ending.
   await app.page.keyboard.type('rules')
   await app.page.keyboard.press('Enter')

@@ -11,7 +11,7 @@ const WINDOW_WIDTH = 1400
 const WINDOW_HEIGHT = 900
 const MIN_WINDOW_WIDTH = 800
 const MIN_WINDOW_HEIGHT = 600
-/** A page that ends again sooner is not reloaded: that could go on for ever. */
+/** A page that crashes again within this time is not reloaded: that could go on for ever. */
 const REVIVAL_INTERVAL_MS = 60_000
 
 export interface MainWindowDeps {

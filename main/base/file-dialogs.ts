@@ -30,7 +30,7 @@ export async function chooseExportPath(
     title: kind.title,
     defaultPath,
     filters: filtersFor(kind),
-    // Without it, GTK's dialog takes the name of an existing file unasked.
+    // On Linux, Electron asks before a file is replaced only if told to.
     properties: ['showOverwriteConfirmation'],
   })
   return (!canceled && filePath) || null

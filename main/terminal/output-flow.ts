@@ -1,7 +1,7 @@
 const JOIN_MS = 5
 /** What runs on by itself is drawn no more often than an eye needs: each drawing costs as much. */
 const DISTANCE_MS = 50
-/** What comes this soon after a key is taken for its answer. */
+/** Output that comes this soon after a key press is taken for its answer, and hardly waits. */
 const ANSWER_MS = 300
 const JOIN_LENGTH = 100_000
 /** Beyond it the page falls behind: what it can't take in time it would drop. */

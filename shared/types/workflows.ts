@@ -139,7 +139,7 @@ export interface SubagentTask {
 }
 
 export interface SubagentList {
-  /** Whether the engine can be asked for them; else the tasks are what we kept of its reports. */
+  /** Whether the agent itself gave this list; else it holds what we kept of the agent's reports. */
   supported: boolean
   tasks: SubagentTask[]
 }

@@ -11,7 +11,7 @@ interface PromptEdit {
   workspaceId: string
 }
 
-/** Rewords an earlier prompt. If its row goes first, the message box takes the new text over. */
+/** Rewords an earlier prompt. If its row goes before that is sent, the message box takes it over. */
 export function usePromptEdit(message: ChatMessage) {
   const [edit, setEdit] = useState<PromptEdit | null>(null)
   /** What would be lost with the row; nothing that is on its way to the agent. */
@@ -22,7 +22,7 @@ export function usePromptEdit(message: ChatMessage) {
     setEdit(next)
   }
 
-  // No layout effect: the composer saves its own text first, or that would replace this one.
+  // Not a layout effect: the composer saves its own text in one, which could replace this text.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the row goes
   useEffect(
     () => () => {

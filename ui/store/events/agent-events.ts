@@ -67,7 +67,7 @@ export const createAgentEventsSlice: Slice<AgentEventsSlice> = (set, get) => ({
 /** They come only from a turn that runs; when none is shown, the chat joins it. */
 const JOINING_EVENTS = new Set(['message_update', 'tool_execution_start', 'tool_execution_update'])
 
-/** A late event makes the chat join a turn that is over, and no end would follow. */
+/** A late event makes the chat join a turn that is over already, and nothing else would end it. */
 async function leaveUnlessRunning(set: SetStore, get: GetStore): Promise<void> {
   const { sessionRuntimes, activeSessionRuntimeId } = get()
   const runtime = activeSessionRuntimeId ? sessionRuntimes[activeSessionRuntimeId] : undefined

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
-import { basename, dirname, join, normalize } from 'node:path'
+import { mkdir, readFile, realpath, writeFile } from 'node:fs/promises'
+import { basename, dirname, join, normalize, resolve } from 'node:path'
 import { t } from '../../shared/i18n'
-import { changeWithGit, hasCommit, runGit } from './run-git'
+import { changeWithGit, gitValue, hasCommit, runGit } from './run-git'
 import { removeLinks } from './worktree-links'
 import { findWorktreeLosses } from './worktree-losses'
 
@@ -115,6 +115,21 @@ export async function discardNewWorktree({
     await changeWithGit(['worktree', 'remove', '--force', targetPath], sourceCwd)
   }
   await deleteMergedBranch(sourceCwd, branch)
+}
+
+/**
+ * Leads a worktree to its repository again, which was moved. `git worktree repair` would take every
+ * worktree that the repository lists; in a copy, those are the original's.
+ */
+export async function reconnectGitWorktree(worktreePath: string, repository: string) {
+  const link = join(worktreePath, '.git')
+  const former = (await readFile(link, 'utf8')).replace('gitdir: ', '').trim()
+  if (existsSync(resolve(worktreePath, former))) return
+  const commonDir = await gitValue(['rev-parse', '--git-common-dir'], repository)
+  const gitDir = resolve(repository, commonDir, 'worktrees', basename(former))
+  const listed = (await readFile(join(gitDir, 'gitdir'), 'utf8')).trim()
+  const isListed = (await realpath(resolve(gitDir, listed))) === (await realpath(link))
+  if (isListed) await writeFile(link, `gitdir: ${gitDir}\n`)
 }
 
 /** Fails while anything would be lost with the folder, which git itself sees only in part. */

@@ -1,4 +1,4 @@
-import { existsSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
@@ -265,6 +265,35 @@ test('a worktree tab is made, found again by its task, and kept while it holds w
   const { status, pid } = await opened
   expect(status === 'running' && isAlive(pid!)).toBe(false)
   expect(manager.getSessionRuntimes(clean.id)).toEqual([])
+})
+
+test('isolated tasks go with their project that was moved, and not with a copy of it', async () => {
+  const source = folder('app')
+  const copy = `${source}-copy`
+  const { id } = await manager.createWorkspace('app', source)
+  const tab = await manager.createWorktreeWorkspace()
+  const members = [{ name: 'app', sourcePath: source, role: 'main' as const }]
+  const set = { id: 'set', name: 'Set', createdAt: 0, updatedAt: 0, members }
+  const linked = await manager.createLinkedTaskWorkspace(set, { mode: 'isolated' })
+  cpSync(source, copy, { recursive: true })
+  const { id: copyId } = await manager.createWorkspace('copy', copy)
+  sandbox.write(tab.path, { 'work.txt': 'precious' })
+  sandbox.commit(tab.path, 'Work')
+  const lastCommit = () => sandbox.git(tab.path, 'log', '-1', '--format=%s')
+
+  renameSync(copy, `${copy}-1`)
+  await manager.changeWorkspacePath(copyId, `${copy}-1`)
+  expect(lastCommit()).toBe('Work')
+  // Such as a notebook's, which the user hasn't allowed in the new folder yet.
+  sandbox.git(source, 'config', 'filter.own.clean', 'cat')
+  let at = source
+  for (const next of [`${source}-1`, `${source}-2`]) {
+    renameSync(at, next)
+    await manager.changeWorkspacePath(id, next)
+    expect(lastCommit()).toBe('Work')
+    expect(sandbox.git(linked.path, 'status', '--short')).toBe('')
+    at = next
+  }
 })
 
 const openTask = (task: string) =>

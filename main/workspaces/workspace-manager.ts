@@ -18,13 +18,12 @@ import { exists } from '../base/exists'
 import { resolvedPath } from '../base/real-path'
 import { canEnter, expectAnswer } from '../base/silent-drive'
 import type { FileService } from '../files/file-service'
-import { changeWithGit } from '../git/run-git'
 import { withWorkspaceRepositories } from '../git/workspace-lock'
 import { workspaceTrustStore } from '../settings/workspace-trust'
 import { LinkedTasks } from './list/linked-tasks'
 import { WorkspaceList } from './list/workspace-list'
 import { WorkspaceWatchers } from './list/workspace-watchers'
-import { createWorktreeWorkspace, removeWorktree } from './list/worktree-tabs'
+import { createWorktreeWorkspace, reconnectWorktrees, removeWorktree } from './list/worktree-tabs'
 import { AgentManagers, type ManagerListener } from './runtimes/agent-managers'
 import { trustChange } from './runtimes/known-trust'
 import type { SessionRuntimeEntry } from './runtimes/runtime-table'
@@ -157,10 +156,9 @@ export class WorkspaceManager {
     this.list.managers.get(workspaceId)?.stop()
     for (const { info } of this.runtimes.table.all(workspaceId)) this.runtimes.stop(info.runtimeId)
     this.list.replaceFileService(workspaceId, newPath)
-    // The worktrees of its isolated tabs still name the old folder.
-    if (hasMoved) await changeWithGit(['worktree', 'repair'], newPath).catch(() => {})
     if (this.list.activeId === workspaceId) this.watchers.reattach()
     await this.list.save()
+    if (hasMoved) await reconnectWorktrees(this.list, workspace)
     return null
   }
 

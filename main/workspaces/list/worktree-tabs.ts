@@ -21,6 +21,7 @@ import {
   type GitWorktreeEntry,
   isSpelledBySlug,
   listGitWorktrees,
+  reconnectGitWorktree,
   removeGitWorktree,
   slugifyWorktreePart,
   worktreeBranchName,
@@ -186,6 +187,20 @@ async function adoptExistingWorktree(
   })
   await list.save()
   return workspace
+}
+
+/** The worktrees of a moved project's isolated tasks still name its old folder. */
+export async function reconnectWorktrees(list: WorkspaceList, project: Workspace): Promise<void> {
+  const checkouts = list.records.flatMap((task) =>
+    task.kind === 'repoSet'
+      ? task.linkedTask.repos
+      : [{ sourcePath: projectFolder(task), workPath: task.path }],
+  )
+  const reconnect = async ({ sourcePath, workPath }: (typeof checkouts)[number]) => {
+    const isOwn = pathsEqual(await list.standingFolder(sourcePath), project.path)
+    if (isOwn) await reconnectGitWorktree(workPath, project.path)
+  }
+  await Promise.allSettled(checkouts.map(reconnect))
 }
 
 /** Takes the worktree of a closed tab away, if it is ours and holds no changes. */

@@ -99,6 +99,7 @@ test.each([
   ['a file holds nothing', 'read', 'notes', [deny('*', 'notes/*')], 'allow'],
   ['letter case hides nothing', 'Read', 'Secrets/a', [deny('read', 'secrets/*')], 'deny'],
   ['nor do split letters', 'read', 'мой/a'.normalize('NFD'), [deny('read', 'мой/*')], 'deny'],
+  ['nor a split accent', 'read', 'privé'.normalize('NFD'), [deny('*', '*prive*')], 'deny'],
 ])('%s', (_, tool, subject, rules, expected) => {
   expect(verdict('ask-edits', tool, subject, ...rules)).toBe(expected)
 })

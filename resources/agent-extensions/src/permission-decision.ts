@@ -30,9 +30,16 @@ export function matchesPattern(pattern: string, text: string): boolean {
   return text.length - last.length >= position && text.endsWith(last)
 }
 
-/** macOS stores "й" in two characters, where a keyboard writes one. */
-const isCovered = (patterns: string[], text: string) =>
-  patterns.some((pattern) => matchesPattern(pattern.normalize(), text.normalize()))
+/**
+ * macOS stores "é" as two characters, "e" and an accent, where a keyboard writes one. Both are
+ * tried, since "*prive*" fits only the first.
+ */
+function isCovered(patterns: string[], text: string): boolean {
+  const composed = text.normalize()
+  return patterns.some(
+    (pattern) => matchesPattern(pattern, text) || matchesPattern(pattern.normalize(), composed),
+  )
+}
 
 const forTool = (tool: string) => (rule: PermissionRule) =>
   matchesPattern(rule.tool.trim().toLowerCase(), tool.toLowerCase())

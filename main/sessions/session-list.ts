@@ -93,7 +93,8 @@ export async function listSessions(
   const found = (await Promise.all(roots)).flat()
   // Hardly a link has sessions by its own name, and the drive of a folder may be asleep or gone.
   const named = new Set(found.map(({ projectPath }) => projectPath))
-  // A project that was moved to another disk may have left a link in its place.
+  // But a project that was moved may have left a link: then its older sessions go by the link's name,
+  // its newer ones by the folder's.
   for (const folder of shownFolders) named.delete(folder)
   const linked = await byLinkedFolder(workspaces.filter(({ path }) => !named.has(path)))
   const ownNames = await sessionDirNames(shownFolders)

@@ -37,7 +37,10 @@ export function endDoubleClickWhereItBegan(): void {
   window.addEventListener('dblclick', endElsewhere, { capture: true })
 }
 
-/** For the button of a row that becomes the next row's when its own has gone. */
+/**
+ * For a button that removes its row. The next row takes that place, and the second click of a double
+ * click would remove it too.
+ */
 export const unlessDoubled =
   (act: () => void) =>
   ({ detail }: ReactMouseEvent): void => {

@@ -65,22 +65,32 @@ test('an agent starts in its workspace and hears what the user says', async () =
 })
 
 test('a stop is over only when the turn is, also if the agent answers earlier', async () => {
+  const env = scriptEnv(
+    {
+      on: {
+        prompt: [
+          [{ run: [{ wait: 'forever' }] }],
+          [{ run: [{ wait: 'forever' }] }],
+          [{ run: [{ wait: 3000 }] }],
+        ],
+        abort: [{ reply: {} }, { wait: 300 }, { ordinary: true }],
+      },
+    },
+    logFile(),
+  )
+  await request('vell:start', { env })
+  onTestFinished(() => void request('vell:stop'))
   const agent = manager.requireActiveVellManager()
-  const turn = [true, true, false]
-  const sent = vi.spyOn(agent, 'sendCommand').mockImplementation(async ({ type }) => {
-    const data = type === 'get_state' ? { isStreaming: turn.shift() } : {}
-    return { type: 'response', success: true, data } as never
-  })
-  onTestFinished(() => sent.mockRestore())
+  const isStreaming = async () => (await agent.sendCommand({ type: 'get_state' })).data?.isStreaming
+  await request('vell:prompt', 'one')
   await request('vell:abort')
-  expect(turn).toEqual([])
+  expect(await isStreaming()).toBe(false)
 
-  // The next turn has begun already.
-  turn.push(true, true, true, true, false)
-  const stopped = request('vell:abort')
-  agent.emit('agent_end', {})
-  await stopped
-  expect(turn).not.toEqual([])
+  // The next turn begins at once.
+  await request('vell:prompt', 'two')
+  agent.once('agent_end', () => void request('vell:prompt', 'three'))
+  await request('vell:abort')
+  expect(await isStreaming()).toBe(true)
 })
 
 test('no agent starts in another folder when that of its workspace is gone', async () => {
